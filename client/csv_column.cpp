@@ -90,6 +90,7 @@ void CsvColumnStatistics::Count(const CsvField& field, std::uint64_t place) {
   }
   ++counts[kind];
   if (kind == Number) AddForm(text);
+  hasLongWholes |= kind == Text && text.find('.') == text.npos && TextToNumber(text);
   constexpr std::size_t kCompactDate = 8;
   if ((kind == Number && text.size() == kCompactDate && IsYear(text.substr(0, 4))) || IsPeriod(text))
     compactDates += ReadCompactDate(text, false).has_value();
@@ -135,7 +136,7 @@ CsvColumnStatistics::Kind CsvColumnStatistics::UsualKind() const {
 std::optional<std::uint64_t> CsvColumnStatistics::FindOddField(char separator, char wantedMark) const {
   constexpr std::uint32_t kMany = 10;
   if (MayBeDates()) return {};
-  if (MayBeDecimals()) return std::min(places[Code], places[Text]);
+  if (MayBeDecimals()) return places[hasLongDecimals ? Text : Code];
   if (AreExponents()) return places[Number];
   CsvColumnStatistics numbers = *this;
   numbers.KeepNumbers();
@@ -168,7 +169,7 @@ void CsvColumnStatistics::AddUnusual(const CsvField& field, std::uint64_t place)
   }
   if (!hasDates && (AddAmount(text, place) || AddNumber(text, place))) return;
   if (AddDate(text, place)) return;
-  hasLongDecimals |= text.find('.') != text.npos && TextToNumber(text);
+  if (TextToNumber(text)) (text.find('.') == text.npos ? hasLongWholes : hasLongDecimals) = true;
   Note(hasTexts, Text, place);
 }
 
@@ -335,6 +336,8 @@ void CsvColumn::ReadAs(bool asNumbers, DateKind itsDates) {
              haveTexts = !fields.IsEmpty() && !fields.mustBeNumbers && !fields.AreNumbers(decimalMark);
   if (itsDates == DateKind::Dates && dates == DateKind::DateTimes) refuse("times", "dates");
   if (itsDates == DateKind::None && asNumbers && haveTexts) {
+    if (fields.hasLongWholes)
+      refuse("numbers with more than 15 digits", "shorter ones", ' ' + SuggestTexts("all digits", name));
     const std::string texts = oddText.empty() ? "texts" : "texts such as " + oddText;
     refuse(areDates ? "dates" : texts, "numbers",
            fields.AreNumbers() ? " To read decimal commas, use --decimal ','."

@@ -51,6 +51,7 @@ struct CsvFindings {
   bool hasAccounts = false;      // negative numbers such as (1,250) and 12.50-, which are texts, too
   bool hasLongNumbers = false;   // more digits than the default format shows
   bool hasLongDecimals = false;  // the first text is a number whose last digits would be lost
+  bool hasLongWholes = false;    // the same for a whole number, also behind other texts of the first chunk
   bool hasPairs = false;         // other texts of two characters, such as country codes
   bool mustBeNumbers = false;    // as the caller wants: other texts are missing values
   bool mustBeTexts = false;      // as the caller wants, or the table to which rows are appended

@@ -110,20 +110,22 @@ class CsvReader {
     LoadedFile loaded{file.RowCount(), file.Columns().size()};
     for (const CsvColumn& column : file.Columns()) {
       if (column.isIgnored) continue;
-      if (column.HasUnclearDates())
-        loaded.unclearDates.emplace_back(column.name, column.fields.UnclearOrders());
+      const CsvColumnStatistics& fields = column.fields;
+      if (column.HasUnclearDates()) loaded.unclearDates.emplace_back(column.name, fields.UnclearOrders());
       if (!column.oddText.empty() && !column.isNumeric && !column.isTypeKnown)
         loaded.oddTexts.push_back(
-            {column.name, column.oddText, column.fields.AreMostlyNumbers() || column.fields.MayBeDecimals()});
+            {column.name,
+             column.oddText + (fields.hasLongDecimals ? ", whose last digits numbers would lose" : ""),
+             !fields.hasLongWholes && (fields.AreMostlyNumbers() || fields.MayBeDecimals())});
       const bool isNumber = column.isNumeric && column.dates == DateKind::None;
       if (column.isMarkAssumed && isNumber) loaded.unclearMarks[column.decimalMark].push_back(column.name);
       if (column.isMarkAssumed && !isNumber && !column.isTypeKnown) loaded.commaTexts.push_back(column.name);
-      const CsvColumnStatistics& fields = column.fields;
       if (fields.symbol != 0 && isNumber) {
         loaded.symbols.emplace_back(column.name, kAmountSymbols[fields.symbol - 1].text);
       } else if (isNumber && (fields.MayBeLists() || (fields.MayBePairs() && !column.isMarkAssumed))) {
         loaded.symbols.emplace_back(column.name, "between thousands");
       }
+      if (isNumber && fields.hasLongWholes) loaded.lostDigits.push_back(column.name);
       if (isNumber && fields.hasAccounts) loaded.accounts.push_back(column.name);
       if (isNumber && !column.isTypeKnown && fields.MayBeDates()) loaded.compactDates.push_back(column.name);
       if (isNumber && fields.LoseZeros(column.decimalMark)) loaded.lostZeros.push_back(column.name);

@@ -23,6 +23,7 @@ struct LoadedFile {
   // they are dates.
   std::vector<std::pair<std::string, std::uint8_t>> unclearDates{};
   std::vector<std::string> compactDates{};   // columns read as numbers that may be dates such as 20240131
+  std::vector<std::string> lostDigits{};     // columns with numbers of more digits than can be stored
   std::vector<std::string> accounts{};       // columns with negative numbers such as (1,250) and 12.50-
   std::vector<std::string> leftZones{};      // columns whose time zones were ignored
   std::vector<std::string> unsortedTimes{};  // columns with texts such as 9:05 and 10:00

@@ -100,6 +100,7 @@ void PrintGaps(const std::string& table, const LoadedFile& loaded) {
   for (const auto& [symbol, columns] : symbols) {
     tell(columns, "The sign " + symbol + " was left out in", symbol == "%" ? ": 5% is 0.05" : "");
   }
+  tell(loaded.lostDigits, "Long numbers lost their last digits in");
   tell(loaded.accounts, "Numbers such as (12.50) or 12.50- were read as negative in");
   tell(loaded.missingWords, "Unquoted NA was read as a missing value in");
   tell(loaded.textWords, "NA was read as text in");

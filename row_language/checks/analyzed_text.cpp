@@ -366,6 +366,11 @@ bool IsTruth(const Node& node) {
   return isTest || IsJoined(node) || node.kind == Node::Not;
 }
 
+bool ConvertsTexts(const Node& node) {
+  return !node.isText && !IsTruth(node) &&
+         std::ranges::any_of(OperandsAs(OperandKind::Number, node), &Node::isText);
+}
+
 bool KeepsMissing(const Node& node) {
   const bool isOfNumbers = node.opcode >= Opcode::Add && node.opcode <= Opcode::Weekday,
              isOfTexts = node.opcode >= Opcode::Left && node.opcode <= Opcode::Substring;

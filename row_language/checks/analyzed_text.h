@@ -152,7 +152,8 @@ inline bool IsProduct(const Node& node) { return Is(node, Opcode::Multiply, Opco
 inline bool IsJoined(const Node& node) { return node.kind == Node::And || node.kind == Node::Or; }
 // Whether a comparison is true if the operand is less than the other one, equal to it, or greater.
 std::array<bool, 3> AcceptedOrders(const Node& comparison, std::size_t operand);
-bool IsTruth(const Node& node);  // whether the result is true or false
+bool IsTruth(const Node& node);        // whether the result is true or false
+bool ConvertsTexts(const Node& node);  // whether an operation calculates with texts, as with numbers
 // Whether the result of an operation is missing, and thus less than all numbers, if an operand is.
 bool KeepsMissing(const Node& node);
 // Whether the value is a sum, minimum or maximum of those operands that aren't missing.

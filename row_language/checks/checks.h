@@ -85,6 +85,8 @@ Text WithWholeDays(const AnalyzedText& text, const Text& advice);  // the same t
 // counts as true
 void CheckTruths(const AnalyzedText& text);
 void CheckAmpersands(const AnalyzedText& text, const Statement& assignment);
+// Whether a condition asks if the result is missing.
+bool IsTested(const AnalyzedText& text, const Node& operation);
 // Refuses a text variable that contains a date in some rows. If it always contains the same, the date is
 // known.
 void RefuseDateInText(const AnalyzedText& text, const Node& variable);

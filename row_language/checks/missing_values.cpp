@@ -14,12 +14,6 @@ namespace {
 
 using namespace programs;
 
-// Whether an operation calculates with texts, which it converts to numbers.
-bool ConvertsTexts(const Node& node) {
-  return !node.isText && !IsTruth(node) &&
-         std::ranges::any_of(OperandsAs(OperandKind::Number, node), &Node::isText);
-}
-
 // Operations that may have no result although their operands have values, which may be texts instead of
 // numbers.
 bool MayFail(const Node& node) {

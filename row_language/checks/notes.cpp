@@ -168,6 +168,25 @@ void NoteTextsAmongNumbers(const AnalyzedText& text, const Node& node, std::vect
   }
 }
 
+// mod(account, 2) = 0 and score = account, where accounts have more digits than a number can store
+void NoteLostDigits(const AnalyzedText& text, std::vector<Note>& notes) {
+  const auto check = [&](const Node& number) {
+    const Text value = number.isText && !text.IsConstant(number) ? text.InClauses(number) : Text();
+    if (value.empty()) return;
+    notes.push_back({.sentence = U"Calculations lose the last digits of long numbers in \"" +
+                                 Text(text.Whole(text.SourceOf(number))) + U"\".",
+                     .rows = Fill(U"abs(# + 0) >= 2 ** 53", value),
+                     .refusal = Note::OfChanges});
+  };
+  for (const Node& node : text.Nodes()) {
+    if (!ConvertsTexts(node) || IsTested(text, node)) continue;
+    for (const Node* const operand : OperandsAs(OperandKind::Number, node)) check(*operand);
+  }
+  for (const Statement& each : text.Statements()) {
+    if (each.kind == Statement::Assign && !each.target->isText) check(*each.value);
+  }
+}
+
 // Whether a value is a sum, product, quotient or computed column, which may have rounding errors, unlike
 // region + 0.
 bool MayBeInexact(const AnalyzedText& text, const Node& value) {
@@ -333,6 +352,7 @@ std::vector<Note> ParsedText::FindNotes() const {
                             NoteRoundingErrors, NoteLeftOutTexts})
       find(*analysis, node, notes);
   }
+  NoteLostDigits(*analysis, notes);
   return notes;
 }
 

@@ -15,12 +15,6 @@ bool FindsMissing(const AnalyzedText& text, const Node& node) {
   if (!IsComparison(node)) return Is(node, Opcode::IsMissingNumber);
   return !text.ColumnOf(*node.arguments[0]) && std::ranges::any_of(node.arguments, isMissing);
 }
-// Whether a condition asks if the result is missing.
-bool IsTested(const AnalyzedText& text, const Node& operation) {
-  return std::ranges::any_of(text.Nodes(), [&](const Node& node) {
-    return FindsMissing(text, node) && std::ranges::find(node.arguments, &operation) != node.arguments.end();
-  });
-}
 
 [[noreturn]] void RefuseTruth(const AnalyzedText& text, const Node& flag, const TextValues& values,
                               const Correction& correction) {
@@ -143,6 +137,12 @@ void CheckOperands(const AnalyzedText& text, const Node& operation, bool mayBeMi
 }
 
 }  // namespace
+
+bool IsTested(const AnalyzedText& text, const Node& operation) {
+  return std::ranges::any_of(text.Nodes(), [&](const Node& node) {
+    return FindsMissing(text, node) && std::ranges::find(node.arguments, &operation) != node.arguments.end();
+  });
+}
 
 void RefuseDateInText(const AnalyzedText& text, const Node& variable) {
   if (variable.kind != Node::Variable || text.TextLiteral(variable) || text.ColumnOf(variable)) return;

@@ -1086,6 +1086,7 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
   const Text rounding = U"Some values differ only by rounding errors. To treat them as equal, write: ";
   const Text added = U"Numbers that are added to times are seconds. For days, write: ";
   const Text zone = U" was read as a local time; its time zone was ignored.";
+  const Text digits = U"Calculations lose the last digits of long numbers in \"region\".";
   const std::pair<TextView, Text> kCases[] = {
       {U"late = at > '2005-01-31T10:00:00+01:00'", U"'2005-01-31T10:00:00+01:00'" + zone},
       {U"noon = \"2005-01-31 12:00-05\"; late = at in ('2005-01-31') or at > noon",
@@ -1142,8 +1143,10 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"v = region; more = 2 < v * 1",
        U"\"region\" has texts that aren't numbers, which don't meet the condition. To select them, write: "
        U"not missing(region) and missing(region + 0)"},
-      {U"more = region + 0 < 2 or region + 0 ~= 3 or price + 0 > 2; half = region / 2", U""},
-      {U"more = region + 0 > 2 or missing(region + 0)", U""},
+      {U"more = region + 0 < 2 or region + 0 ~= 3 or price + 0 > 2; half = region / 2", digits},
+      {U"more = region + 0 > 2 or missing(region + 0)", digits},
+      {U"price = region", digits},
+      {U"more = missing(region + 0) or region = '2'", U""},
       {U"total = sum(price, region)",
        U"\"region\" has texts that aren't numbers, which sum(), mean(), min() and max() leave out. To select "
        U"them, write: not missing(region) and missing(region + 0)"},

@@ -773,15 +773,16 @@ TEST_F(LoadTest, ReportsOddTexts) {
 }
 
 TEST_F(LoadTest, ReportsCodesThatMayBeNumbers) {
-  const std::tuple<const char*, const char*, const char*> cases[] = {
-      {"007.50", "012.25", "7.5|12.25|"},
-      {"1234567890.3333333333", "987654321.25", "1234567890.3333333|987654321.25|"}};
-  for (const auto& [first, second, numbers] : cases) {
+  const std::tuple<const char*, const char*, const char*, const char*> cases[] = {
+      {"007.50", "012.25", "7.5|12.25|", ""},
+      {"1234567890.3333333333", "987654321.25", "1234567890.3333333|987654321.25|",
+       ", whose last digits numbers would lose"}};
+  for (const auto& [first, second, numbers, reason] : cases) {
     const std::string text = "v\n" + std::string(first) + '\n' + second + '\n';
     std::ofstream(path) << text;
     const auto found = LoadCsv(address, path, "t", {}, {.mayReplace = true}).oddTexts;
     ASSERT_EQ(found.size(), 1) << first;
-    EXPECT_THAT(found[0], testing::FieldsAre("v", '"' + std::string(first) + "\" in line 2", true));
+    EXPECT_THAT(found[0], testing::FieldsAre("v", '"' + std::string(first) + "\" in line 2" + reason, true));
     std::string rows;
     for (const std::string& row : RowTexts(*Load(text, {.numbers = {"v"}}))) rows += row;
     EXPECT_EQ(rows, numbers);

@@ -377,6 +377,30 @@ TEST_F(RowNotes, ComputedColumnsAreNotExact) {
             "c: 0 rows deleted.\n");
 }
 
+// Accounts with more digits than numbers are texts, which calculations and --number round.
+TEST_F(RowNotes, LongNumbersKeepTheirDigits) {
+  Run("printf 'account,units\\n12,1\\n' > " + file + "; zolt load " + file +
+      " short; printf "
+      "'account,units\\n7212111053530116917,1\\n7212111053530116918,2\\n' > " +
+      file + "; zolt load " + file + " a");
+  const std::string lost = "Calculations lose the last digits of long numbers in \"account\".\n";
+  const std::pair<std::string, std::string> kCases[] = {
+      {"count a --where 'mod(account, 2) = 0'", lost + "2\n"},
+      {"purge-rows a --where 'mod(account, 2) = 0'", lost + "Nothing was changed."},
+      {"update a 'units = account'", lost + "Nothing was changed."},
+      {"count a --where 'account = \"7212111053530116918\"'", "1\n"},
+      {"count a --where 'missing(account + 0)'", "0\n"},
+      {"count a --where 'substr(account, 19) + units = 10'", "1\n"},
+      {"append short " + file,
+       "Column \"account\" of the file contains numbers with more than 15 digits, but that of the table "
+       "shorter ones. To keep all digits, load the table with --text account.\n"},
+      {"append short --number account " + file,
+       "short: 2 rows added.\nLong numbers lost their last digits in account.\n"},
+  };
+  for (const auto& [command, result] : kCases)
+    EXPECT_THAT(Run("zolt " + command).text, testing::StartsWith(result)) << command;
+}
+
 // Ranges, lists, decimals and times are read as people write them.
 TEST_F(RowNotes, ConstantsAreJudgedByTheValues) {
   Run("printf 'id,temp,rate,day,run,swim,account,late,paid,month\\n"
