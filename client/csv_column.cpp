@@ -190,10 +190,9 @@ bool CsvColumnStatistics::AddAmount(std::string_view text, std::uint64_t place) 
   if (symbol == 0) symbol = amount->symbol, places[Amount] = place;
   if (symbol != amount->symbol) Note(hasTexts, Text, place);
   hasSymbolsBehind |= amount->isSymbolBehind;
-  const AmountSymbol& its = kAmountSymbols[amount->symbol - 1];
-  hasOtherMarks |= its.IsWord();
-  hasQuantities |=
-      amount->isSymbolBehind || !its.MayBeginCode() || !std::ranges::all_of(amount->number, IsDigit);
+  const bool mayBeCode = !amount->isSymbolBehind && kAmountSymbols[amount->symbol - 1].MayBeginCode() &&
+                         std::ranges::all_of(amount->number, IsDigit);
+  (mayBeCode ? hasOtherMarks : hasQuantities) = true;
   return true;
 }
 
@@ -266,7 +265,7 @@ DecimalMarks::DecimalMarks(std::span<const CsvColumnStatistics> columns, char it
     const std::uint8_t needed = column.needsPoint ? kPoint : column.needsComma ? kComma : 0;
     all |= needed;
     if (column.symbol != 0 || !column.hasOtherMarks) required[column.symbol] |= needed;
-    if (column.hasOtherMarks) continue;  // beside 1 234,5 or 20,50 kr, 1.250 may have decimals
+    if (column.hasOtherMarks) continue;  // beside 1 234,5, 1.250 may have decimals
     usual |= needed;
     hasCommas |= column.symbol == 0 && column.hasCommas;
     if (column.symbol == 0 && column.AreThousands()) thousands |= UnclearMarks(column);
@@ -296,7 +295,7 @@ DecimalMark DecimalMarks::Of(const CsvColumnStatistics& column) const {
   if (alike == kPoint) return {'.', !isAmount && (arePointsAssumed || (hasBothMarks && !column.needsComma))};
   if (IsMoney(column.symbol)) return OfMoney(column);
   // Percentages such as 3.375% have decimals.
-  if (usual == kComma && !(isAmount && column.hasUnclearPoints)) return {',', column.hasUnclearPoints};
+  if (usual == kComma && !(isAmount && column.hasUnclearPoints)) return {','};
   if (usual == kPoint) return {'.', isAmount && column.hasCommas};
   const bool areCommas =
       separator == ';' && usual == 0 && !hasIndianGroups && !hasChapters && (hasCommas || column.hasCommas);

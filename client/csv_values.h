@@ -115,7 +115,6 @@ struct AmountSymbol {
   std::string_view text;
   bool hasCommas = false;  // the usual decimal marks of the currency
 
-  constexpr bool IsWord() const { return text[0] >= 'A' && text[0] <= 'z'; }
   // Such as CAD 12.
   constexpr bool MayBeginCode() const { return text.back() >= 'A' && text.back() <= 'Z'; }
 };

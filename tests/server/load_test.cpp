@@ -656,7 +656,8 @@ TEST_F(LoadTest, ReportsAssumedDecimalMarks) {
       {"a,b\n0.5,\"¥3,459\"\n", "0.5|3459|"},
       // Amounts decide about other numbers if none of these requires a mark.
       {"a;b\n1,250;12,50 €\n", "1.25|12.5|"},
-      {"a;b\n12.500;2,50 €\n", "12500|2.5|", "a,"},
+      {"a;b\n12.500;2,50 €\n", "12500|2.5|"},
+      {"a;b\n12.500;2,50 EUR\n", "12500|2.5|"},
       {"a;b\n52.520%;12,50 €\n", "0.5252|12.5|", "a."},
       {"a;b\n3.125%;0,5\n", "0.03125|0.5|", "a."},
       {"a;b\n52.520;12.5%\n", "52.52|0.125|"},
@@ -696,10 +697,10 @@ TEST_F(LoadTest, ReportsAssumedDecimalMarks) {
       {"a;b\n11.2020;1.250\n", "11.202|1.25|", "b."},
       {"a;b;c\n01.2025;1.250;4,7\n002.2025;2.500;3\n", "01.2025 |1250|4.7|002.2025|2500|3|"},
       {"a;b\n11.2025;1.250\n11.2075;2.500\n", "11.2025|1.25|11.2075|2.5|"},
-      // Numbers with other marks, or currencies such as kr, don't decide about others.
+      // Numbers with other marks don't decide about others.
       {"a;b\n1.250;1 234,50\n", "1.25|1234.5|", "a."},
       {"a;b\n1.250;1\u202F234,50\n", "1.25|1234.5|", "a."},
-      {"a;b\n1.250;12,50 kr\n", "1.25|12.5|", "a."},
+      {"a;b\n1.250;1 234,50 kr\n", "1.25|1234.5|", "a."},
       {"a;b\n1,250;1'234.50\n", "1.25|1234.5|", "a,"},
       // Those that may be lists only decide if nothing else does.
       {"a;b\n1,250;5,12,104\n", "1250|512104|", "a."},
