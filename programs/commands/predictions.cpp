@@ -359,9 +359,10 @@ LinkedTable DescribeEstimates(const ServerAddress& server, const PredictionProgr
   return estimates;
 }
 
-// The columns that a program reads. Throws if the table lacks one.
+// The columns that a program reads. Throws if the table lacks one. Renames other variables of the program if
+// the table has columns with their names, such as results of score code.
 std::vector<Text> InputsOfProgram(const ServerAddress& server, const std::string& table,
-                                  const PredictionProgram& saved) {
+                                  const std::vector<Text>& all, PredictionProgram& saved) {
   const DateColumns columns(server, table);
   Text program = saved.program;
   LeaveOutFormulas(program, columns.All());
@@ -374,18 +375,23 @@ std::vector<Text> InputsOfProgram(const ServerAddress& server, const std::string
   for (const programs::Symbol& symbol : analysis.Parsed().symbols.InOrder()) {
     if (symbol.IsUnknown())
       throw std::runtime_error(NoColumn(Encode(symbol.name), AskColumnInfo(server, table)));
-    if (symbol.isInput && symbol.isRead) inputs.push_back(symbol.name);
+    if (symbol.isInput && symbol.isAssigned && !Has(saved.results, symbol.name)) {
+      const auto isTaken = [&](TextView name) { return Has(all, name); };
+      saved.program = Renamed(std::move(saved.program), symbol.name, UniqueName(symbol.name, isTaken));
+    } else if (symbol.isInput && symbol.isRead) {
+      inputs.push_back(symbol.name);
+    }
   }
   return inputs;
 }
 
-Predicted PredictWithProgram(const ServerAddress& server, const Selection& rows,
-                             const PredictionProgram& saved, std::vector<Text> columns) {
+Predicted PredictWithProgram(const ServerAddress& server, const Selection& rows, PredictionProgram saved,
+                             std::vector<Text> columns) {
   const std::vector<Text> all = NamesOf(server, rows.table);
   if (columns.empty()) columns = all;
   Predicted predicted;
   predicted.lacksModels = saved.program.find(kNoModel) != saved.program.npos;
-  predicted.inputs = InputsOfProgram(server, rows.table, saved);
+  predicted.inputs = InputsOfProgram(server, rows.table, all, saved);
   Text program = saved.results.size() == 1 ? WithUnit(server, rows.table, saved) : saved.program;
   for (const Text& result : saved.results) {
     columns.push_back(NameBeside(all, result));

@@ -245,6 +245,16 @@ TEST_F(ModelCommands, ReportRowsWithoutPredictions) {
   EXPECT_THAT(TextOf("zolt tree t y --model tree; zolt predict new tree"), Not(HasSubstr("no prediction")));
 }
 
+// Score code has computed P_y, as the saved model does.
+TEST_F(ModelCommands, PredictBesideResultsOfScoreCode) {
+  Load("y,x\n3,1\n5,2\n7,3\n");
+  EXPECT_EQ(TextOf("zolt fit t y = x --model m > /dev/null 2>&1; zolt fit t y = x --code > " + file +
+                   "; zolt derive t --read " + file +
+                   " --keep x --into scored 2> /dev/null; zolt predict "
+                   "scored m --csv"),
+            "P_y,x,y_predicted\n3,1,3\n5,2,5\n7,3,7\n");
+}
+
 // In large leaves, a rare class never has the majority.
 TEST_F(ModelCommands, PredictTheChancesOfRareClassesWithForests) {
   std::string lines = "y,x\n";
