@@ -68,8 +68,8 @@ void CheckDates(const ServerAddress& server, const std::string& table, const std
 
 std::vector<Text> InputsOfNetwork(const ServerAddress& server, const std::string& model);
 // Reports the number of rows without a prediction, and whether inputs are missing or unknown to the model, or
-// the model itself is missing.
-void PrintUnpredicted(const ServerAddress& server, const Selection& rows, std::int64_t count,
-                      const std::vector<Text>& inputs, bool lackModels = false);
+// the model itself is missing. `unpredicted` may also have other rows.
+void PrintUnpredicted(const ServerAddress& server, const Selection& rows, const Selection& unpredicted,
+                      std::int64_t count, const std::vector<Text>& inputs, bool lackModels = false);
 
 }  // namespace zolt

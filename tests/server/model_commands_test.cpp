@@ -238,6 +238,8 @@ TEST_F(ModelCommands, ReportRowsWithoutPredictions) {
   const std::string either =
       "has no prediction: an input is missing or has a value that the model doesn't know.";
   EXPECT_THAT(TextOf("zolt predict new filled --where 'x ~= 2'"), HasSubstr("1 of 4 rows " + either));
+  EXPECT_THAT(TextOf("zolt predict new filled --where \"x = 2 or kind = 'b'\""),
+              HasSubstr("1 of 3 rows has no prediction: an input has a value that the model doesn't know."));
   // A computed column may have a value although one of its own inputs is missing.
   EXPECT_THAT(TextOf("zolt columns t 'known = sum(x, 1)'; zolt fit t y = known kind --model c; "
                      "zolt predict new c --where \"kind ~= 'c' or missing(x)\""),
