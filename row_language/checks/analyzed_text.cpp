@@ -189,6 +189,11 @@ std::optional<Text> AnalyzedText::WithColumns(const Node& value) const {
   const auto begin = static_cast<std::size_t>(whole.data() - Written().data());
   std::vector<Correction> variables;
   VisitOperands(value, [&](const Node& each) {
+    if (IsOfDates(each) && DatesOf(*each.arguments[0]) == DateKind::DateTimes) {  // month(at)
+      const auto [first, last] = RangeOf(*each.arguments[0]);
+      variables.push_back({first - begin, first - begin, U"floor(("});
+      variables.push_back({last - begin, last - begin, U") / 86400)"});
+    }
     const KnownColumn* const column = ColumnOf(each);
     const auto known = sources.find(&each);
     const bool isVariable = known != sources.end();
@@ -200,7 +205,7 @@ std::optional<Text> AnalyzedText::WithColumns(const Node& value) const {
                            U'(' + (isVariable ? known->second->written : NameLiteral(*column)) + U')'});
     return true;
   });
-  std::ranges::sort(variables, {}, &Correction::begin);
+  std::ranges::sort(variables, {}, [](const Correction& each) { return std::pair(each.begin, each.end); });
   Text all = Corrected(whole, variables);
   return all.size() > kMost ? std::nullopt : std::optional(std::move(all));
 }

@@ -17,13 +17,15 @@ namespace {
                       text.IsWritten(value) ? whole : U'(' + whole + U')', U" / 86400)");
 }
 
-// Whether a number means a day many years before or after those in the table: 12, or 45000, which is a day in
-// 2023 only for spreadsheets.
+// Whether a number means a day many years before or after those in the table: month(when), 12, or 45000,
+// which is a day in 2023 only for spreadsheets.
 bool IsFarFrom(const AnalyzedText& text, const Node& date, const Node& number) {
-  const Text dates = text.InClauses(date),
-             days = text.DatesOf(date) == DateKind::DateTimes ? U") / 86400" : U")";
-  return text.LacksRows(
-      dates, U"0 <= abs(" + dates + U" - (" + Text(text.Whole(number)) + U')' + days + U" < 20 * 365");
+  const KnownColumn* const column = text.ColumnOf(date);  // maybe the target of an assignment
+  const Text dates = column ? NameLiteral(*column) : text.InClauses(date), value = text.InClauses(number);
+  if (dates.empty() || value.empty()) return false;
+  const Text days =
+      U"abs(" + dates + U" - " + value + (text.DatesOf(date) == DateKind::DateTimes ? U") / 86400" : U")");
+  return text.LacksRows(days, U"0 <= " + days + U" < 20 * 365");
 }
 
 // when > when - at, year('2024-06-30' - when)
@@ -166,6 +168,9 @@ void CheckAssignedDate(const AnalyzedText& text, const Node& target, const Node&
     if (isVariable && each.kind == Statement::Assign && each.target->symbol == target.symbol)
       CheckIsDate(text, *each.value, value);
   }
+  const bool isNumber = text.HasDates(target) && unit == DateKind::None && !value.isText;
+  if (text.IsNew() && isNumber && IsFarFrom(text, target, value))  // when = month(when)
+    throw LikelyMistake(text.Whole(value), U" contains numbers, not dates.");
   const bool isDay = column && column->isDate && !column->hasTimes;
   if (isDay && unit == DateKind::DateTimes) RefuseTimes(text, U'"' + column->name + U'"', value);
 }
