@@ -164,7 +164,8 @@ std::string Aggregation(const ForecastArguments& arguments, const std::string& c
 
 // Explains that a sum is missing in periods without values, and how to forecast with 0 instead. `interval` is
 // the server's name of the periods.
-void ExplainGaps(const ForecastArguments& arguments, const std::string& column, std::string_view interval) {
+void ExplainGaps(const ServerAddress& server, const ForecastArguments& arguments, const std::string& column,
+                 std::string_view interval) {
   const bool isNamed = interval != "OBS";
   const std::string unit = arguments.kind == DateKind::DateTimes ? "second"
                            : arguments.kind == DateKind::Dates   ? "day"
@@ -173,14 +174,16 @@ void ExplainGaps(const ForecastArguments& arguments, const std::string& column, 
   const std::string by = arguments.by.empty() ? "" : " --by " + ForShell(JoinList(arguments.by));
   const Text sum = Decode(column + "_sum").substr(0, ColumnName::kLongest);
   const std::string literal = Encode(GenerateNLiteral(sum));
+  const std::string made =
+      Encode(UniqueName(U"filled", [&](TextView name) { return HasTable(server, Encode(name)); }));
   PrintInfo(column + " has no values in some periods, so its sum is missing there, not 0. For 0, write" +
             (isNamed ? "" : ", with the distance between periods as WIDTH") + ':');
   // Without line breaks, so that they can be pasted.
   const std::string commands[] = {
-      Aggregation(arguments, ForShell(ForList(column + ":sum")), step, "filled"),
-      "update filled " + ForShell(literal + " = 0") + " --where " + ForShell(literal + " = ."),
-      "forecast filled " + ForShell(ForList(Encode(sum))) + " --time " + ForShell(ForList(arguments.time)) +
-          by};
+      Aggregation(arguments, ForShell(ForList(column + ":sum")), step, made),
+      "update " + made + ' ' + ForShell(literal + " = 0") + " --where " + ForShell(literal + " = ."),
+      "forecast " + made + ' ' + ForShell(ForList(Encode(sum))) + " --time " +
+          ForShell(ForList(arguments.time)) + by};
   for (const std::string& command : commands) std::fprintf(stderr, "zolt %s\n", command.c_str());
 }
 
@@ -428,7 +431,7 @@ void ShowAll(const ServerAddress& server, const ForecastArguments& arguments) {
     const double gaps = ColumnNamed(its, U"NMissT", CellType::Numeric).Numbers()[0];
     if (areGapsExplained || column.statistic != statistic::sum || !(gaps > 0)) continue;
     areGapsExplained = true;
-    ExplainGaps(arguments, column.name, interval);
+    ExplainGaps(server, arguments, column.name, interval);
   }
   ExplainUnusualValues(arguments, dates, information, forecasts);
 }
@@ -489,7 +492,7 @@ void ForecastGroups(const ServerAddress& server, const ForecastArguments& argume
                        .columns = {U"_Variable_", U"_Interval_"},
                        .count = 1});
   if (gaps.Rows() > 0) {
-    ExplainGaps(arguments, std::string(gaps.Columns()[0].TextAt(0)), gaps.Columns()[1].TextAt(0));
+    ExplainGaps(server, arguments, std::string(gaps.Columns()[0].TextAt(0)), gaps.Columns()[1].TextAt(0));
   }
   ExplainUnusualGroups(server, arguments, information.Name());
   ExplainIncompleteGroups(server, arguments, information.Name());

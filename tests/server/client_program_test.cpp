@@ -350,6 +350,8 @@ TEST_F(ClientProgram, ExplainsHowToForecastSumsOfZero) {
     EXPECT_EQ(Run("zolt count filled --where \"'" + sum + "'n = 0\" --csv | tail -1").text,
               by.empty() ? "8\n" : "16\n");
     EXPECT_EQ(Run("zolt forecast filled '" + sum + ":sum'" + forecast).text, "");
+    EXPECT_THAT(Run("zolt forecast t '" + name + ":sum' --where \"shop = 'b'\"" + forecast).text,
+                testing::ContainsRegex("--into filled_2\nzolt update filled_2 .*\nzolt forecast filled_2 "));
     EXPECT_EQ(Run("zolt forecast t '" + name + ":n'" + forecast + "; zolt drop filled 2> /dev/null").text,
               "");
   }
