@@ -213,15 +213,22 @@ void CheckHaveOneKey(const ServerAddress& server, const std::string& table,
     if (!std::ranges::all_of(itsNames, isIts)) continue;
     const Text key =
         UniqueName(U"key", [&](TextView name) { return FindColumn(facts, name) || FindColumn(its, name); });
-    const auto combine = [&](const std::string& of, const std::vector<Text>& columns) {
+    const auto combine = [&](const std::string& of, const std::vector<ColumnInfo>& all,
+                             const std::vector<Text>& columns) {
       Text program;
-      for (const Text& column : columns)
-        program.append(program.empty() ? key + U" = " : U" || ' ' || ").append(GenerateNLiteral(column));
+      for (const Text& column : columns) {
+        const Text name = GenerateNLiteral(column);
+        // Computed columns cut texts of longer numbers.
+        const bool isLong = FindColumn(all, column)->record.type == QJPLIM_COLINFO::kNumeric &&
+                            HasRowsIn(server, {of})(U"abs(" + name + U") >= 1e11");
+        program += (program.empty() ? key + U" = " : U" || ' ' || ") +
+                   (isLong ? U"left(put(" + name + U", BEST22.15))" : name);
+      }
       return "zolt columns " + ForShell(of) + ' ' + ForShell(Encode(program)) + '\n';
     };
     throw std::runtime_error("Tables are joined by one column. To match several, combine them in both:\n" +
-                             combine(table, names) + combine(dimension.table, itsNames) + "Then use --with " +
-                             ForShell(dimension.table + ':' + Encode(key)));
+                             combine(table, facts, names) + combine(dimension.table, its, itsNames) +
+                             "Then use --with " + ForShell(dimension.table + ':' + Encode(key)));
   }
 }
 

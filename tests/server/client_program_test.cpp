@@ -2543,13 +2543,15 @@ TEST_F(ClientProgram, ExplainsErrors) {
 }
 
 // The suggested lines can be copied, also if names are unusual.
-TEST_F(ClientProgram, ExplainsHowToJoinNumbersWithTexts) {
+TEST_F(ClientProgram, ExplainsHowToJoinOtherKeys) {
   std::ofstream(file) << "k,it's k,number\n1,01,a\n2,02,b\n";
-  Run("zolt load " + file + " t; zolt load " + file + " 'of 2'");
+  Run("zolt load " + file + " t; zolt load " + file + " 'of 2'; printf 'ean,shop\\n4006381333931,1\\n" +
+      "4006381333948,1\\n' > " + file + "; zolt load " + file + " stock; zolt load " + file + " prices");
   const struct {
     std::string facts, with, matches;
   } kCases[] = {{"t", "\"of 2:k=it's k\"", "\"k = 'of 2_k'n\""},
-                {"'of 2'", "\"t:it's k=k\"", "'number = t_number'"}};
+                {"'of 2'", "\"t:it's k=k\"", "'number = t_number'"},
+                {"stock", "prices:ean,shop", "'ean = prices_ean'"}};
   for (const auto& [facts, with, matches] : kCases) {
     const std::string join = "zolt join " + facts + " --into u --replace ";
     const std::string answer = Run(join + "--with " + with).text, then = "\nThen use ";
