@@ -45,10 +45,13 @@ std::vector<Interval> CountFewNumbers(const ServerAddress& server, const Selecti
   return intervals;
 }
 
+// If distances are multiples of `step` and each possible value has an interval, From and To are this value.
 std::vector<Interval> CountInIntervals(const ServerAddress& server, const Selection& rows, const Text& column,
-                                       std::vector<double> limits) {
+                                       std::vector<double> limits, double step) {
   const double highest = limits.back();
+  const double steps = step > 0 ? std::round((highest - limits.front()) / step) : HUGE_VAL;
   limits.pop_back();
+  const bool areValues = limits.back() == highest && static_cast<double>(limits.size()) > steps;
   std::vector<double> edges{limits.front()};
   for (std::size_t i = 1; i < limits.size(); ++i) {
     const double width = limits[i] - limits[i - 1];
@@ -57,7 +60,8 @@ std::vector<Interval> CountInIntervals(const ServerAddress& server, const Select
   const auto bins = AskHistogram(server, rows, {.column = column, .highest = highest, .edges = edges});
   std::vector<Interval> intervals;
   for (std::size_t i = 0; i < std::min(bins.size(), limits.size()); ++i) {
-    intervals.push_back({limits[i], i + 1 < limits.size() ? limits[i + 1] : highest, bins[i].count});
+    const double next = i + 1 < limits.size() ? limits[i + 1] : highest;
+    intervals.push_back({limits[i], areValues ? limits[i] : next, bins[i].count});
   }
   return intervals;
 }
@@ -128,11 +132,14 @@ void AddHistogram(CLI::App& command, const ServerAddress& server) {
     if (visible.Count() == 0) return PrintIntervals({}, column, dates);
     constexpr double kFewest = 5, kMost = 30;
     const auto about = static_cast<int>(std::clamp(2 * std::cbrt(visible.Count()), kFewest, kMost));
-    const auto divide = arguments->bins > 0 ? DivideRange : ChooseLimits;
-    const std::vector<double> limits =
-        divide(visible.Lowest(), visible.Highest(), arguments->bins > 0 ? arguments->bins : about,
-               dates.KindOf(column));
-    PrintIntervals(CountInIntervals(server, visible.Rows(), column, limits), column, dates);
+    const DateKind kind = dates.KindOf(column);
+    const double low = visible.Lowest(), high = visible.Highest();
+    // Few rows may have a common step by chance.
+    const double step =
+        visible.Histogram().step * visible.Count() > high - low ? visible.Histogram().step : 0;
+    const std::vector<double> limits = arguments->bins > 0 ? DivideRange(low, high, arguments->bins, kind)
+                                                           : ChooseLimits(low, high, about, kind, step);
+    PrintIntervals(CountInIntervals(server, visible.Rows(), column, limits, step), column, dates);
     visible.PrintOutliers(dates);
   });
 }

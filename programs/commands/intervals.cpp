@@ -5,6 +5,7 @@
 #include <limits>
 #include <string>
 
+#include "numeric/precision.h"
 #include "numeric/statistics/binning.h"
 #include "runtime/time/intervals.h"
 
@@ -26,11 +27,11 @@ struct EqualWidths {
   int count = 0, exponent = 0;
 
   double Limit(int i) const { return InUnits(first + i * width, exponent); }
-  // The first and last interval end with the range.
+  // The first and last interval end with the range. The last one may contain a single value.
   std::vector<double> LimitsWithin(double low, double high) const {
     std::vector<double> limits{low};
     for (int i = 1; i < count; ++i) {
-      if (const double limit = Limit(i); limit > limits.back() && limit < high) limits.push_back(limit);
+      if (const double limit = Limit(i); limit > limits.back() && limit <= high) limits.push_back(limit);
     }
     limits.push_back(high);
     return limits;
@@ -38,21 +39,28 @@ struct EqualWidths {
 };
 
 // Chooses a round width whose grid extends little beyond the range, so that uniform values have uniform
-// counts.
-EqualWidths ChooseRound(double low, double high, int about) {
+// counts. `unit` is 1 for whole numbers, of which the inner intervals then contain equally many, otherwise 0.
+EqualWidths ChooseRound(double low, double high, int about, double unit) {
   EqualWidths best;
   double least = std::numeric_limits<double>::infinity();
-  const int middle = ExponentOf((high - low) / about) - 1;  // in tenths
+  const int middle = ExponentOf(std::max((high - low) / about, unit)) - 1;  // in tenths
   for (int exponent = middle - 1; exponent <= middle + 1; ++exponent) {
     for (const double width : {10, 20, 25, 50}) {
-      const double step = InUnits(width, exponent), from = low / step, to = high / step;
+      const double step = InUnits(width, exponent);
+      if (unit > 0 && step != std::trunc(step)) continue;
+      // The intervals of 1 to 100 begin with 1, 11, 21, …
+      const double start = std::fmod(low - unit, step) == 0 ? unit : 0;
+      const double from = (low - start) / step, to = (high - start) / step;
       const double rounding = EdgeTolerance(step, std::max(std::abs(low), std::abs(high)));
-      const double first = std::floor(from + rounding), last = std::ceil(to - rounding);
-      const double outside = std::max(from - first, last - to), times = (last - first) / about;
-      const double score = outside + std::abs(std::log2(times)) + (width == 25 ? 0.1 : 0);
+      const double first = std::floor(from + rounding);
+      const double last = std::ceil(to - rounding) + (step == unit ? 1 : 0);
+      // Negative if the last interval contains one number more, which looks worse.
+      const double behind = last - to - unit / step;
+      const double outside = std::max({from - first, behind, -2 * behind}), times = (last - first) / about;
+      const double score = (1 + unit / 2) * outside + std::abs(std::log2(times)) + (width == 25 ? 0.1 : 0);
       if (score >= least) continue;
       least = score;
-      best = {first * width, width, static_cast<int>(last - first), exponent};
+      best = {(first + start / step) * width, width, static_cast<int>(last - first), exponent};
     }
   }
   return best;
@@ -75,7 +83,7 @@ EqualWidths DivideExactly(double low, double high, int count) {
   return {low, range / count, count, 0};
 }
 
-std::vector<double> DateLimits(double low, double high, int most, DateKind kind) {
+std::vector<double> DateLimits(double low, double high, int most, DateKind kind, double step) {
   static const std::vector<std::u32string> kTimes = {U"SECOND",   U"SECOND10", U"MINUTE",
                                                      U"MINUTE10", U"HOUR",     U"HOUR6"},
                                            kDates = {U"DAY",    U"WEEKV",  U"MONTH",  U"QTR",
@@ -89,12 +97,12 @@ std::vector<double> DateLimits(double low, double high, int most, DateKind kind)
   for (const std::u32string& name : names) {
     (void)ParseInterval(name, {}, interval);
     count = CountIntervals(low, high, interval);
-    if (count < most) break;
+    if (count < most && StepIntervals(low, 1, interval) - StepIntervals(low, 0, interval) >= step) break;
   }
   std::vector<double> limits{low};
   for (double i = 1; i <= std::min<double>(count, most); ++i) {
     const double limit = StepIntervals(low, i, interval);
-    if (limit > limits.back() && limit < high) limits.push_back(limit);
+    if (limit > limits.back() && limit <= high) limits.push_back(limit);
   }
   limits.push_back(high);
   return limits;
@@ -102,10 +110,24 @@ std::vector<double> DateLimits(double low, double high, int most, DateKind kind)
 
 }  // namespace
 
-std::vector<double> ChooseLimits(double low, double high, int about, DateKind kind) {
+std::vector<double> ChooseLimits(double low, double high, int about, DateKind kind, double step) {
   if (!(high > low) || !std::isfinite(high - low)) return {low, high};
-  if (kind != DateKind::None) return DateLimits(low, high, 2 * about, kind);
-  return ChooseRound(low, high, about).LimitsWithin(low, high);
+  if (kind != DateKind::None) return DateLimits(low, high, 2 * about, kind, step);
+  // Multiples of the step are imprecise if it is computed from small differences of large numbers.
+  constexpr double kPrecise = 0.01;  // relative to the step
+  const double largest = std::max(std::abs(low), std::abs(high)),
+               rounding = kRounding * largest * largest / (high - low);
+  if (rounding >= kPrecise * step) return ChooseRound(low, high, about, 0).LimitsWithin(low, high);
+  const double first = std::floor(low / step + kRootOfRounding),
+               last = first + std::round((high - low) / step);
+  const EqualWidths steps = ChooseRound(first, last, about, 1);
+  std::vector<double> limits = steps.LimitsWithin(first, last);
+  // If each value has an interval, these begin with values such as 0.99, otherwise with round numbers.
+  const double offset = steps.count > last - first ? low - first * step : 0;
+  for (double& limit : limits) limit = limit * step + offset;
+  limits.front() = low;
+  limits.back() = high;
+  return limits;
 }
 
 std::vector<double> DivideRange(double low, double high, int count, DateKind kind) {

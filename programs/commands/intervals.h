@@ -8,8 +8,10 @@
 
 namespace zolt {
 
-// Limits of approximately `about` intervals. The first and last limits are `low` and `high`.
-std::vector<double> ChooseLimits(double low, double high, int about, DateKind kind = DateKind::None);
+// Limits of approximately `about` intervals. The first and last limits are `low` and `high`. If all distances
+// between values are multiples of `step`, which may be 0, the inner intervals contain the same number of
+// possible values. The last one may contain `high` only.
+std::vector<double> ChooseLimits(double low, double high, int about, DateKind kind, double step);
 // Limits of exactly `count` intervals of equal width, unless there are fewer days or seconds.
 std::vector<double> DivideRange(double low, double high, int count, DateKind kind = DateKind::None);
 

@@ -32,13 +32,31 @@ std::string Name(const Record& record) {
   return Encode({record.name, static_cast<std::size_t>(record.nameLength)});
 }
 
+// The heights of a histogram's bars: the number of rows for each possible value, such as a year. Bins may
+// contain one, two or none of these; the latter are left out.
+std::vector<double> HeightsOf(const QJPLIM_VARINFO_12BIN& record) {
+  constexpr std::size_t kBins = std::extent_v<decltype(record.binCounts)>;
+  const double range = kBins * record.binWidth;
+  const auto steps = static_cast<std::size_t>(record.step > 0 ? std::round(range / record.step) : 0);
+  const auto valuesBefore = [&](std::size_t bin) {
+    return bin == kBins ? steps + 1 : (bin * steps + kBins - 1) / kBins;
+  };
+  std::vector<double> heights;
+  for (std::size_t bin = 0; bin < kBins; ++bin) {
+    const std::size_t values = steps == 0 ? 1 : valuesBefore(bin + 1) - valuesBefore(bin);
+    if (values > 0) heights.push_back(record.binCounts[bin] / static_cast<double>(values));
+  }
+  return heights;
+}
+
 // A histogram in one line.
 std::string Picture(const QJPLIM_VARINFO_12BIN& record) {
   constexpr const char* kBars[] = {" ", "▁", "▂", "▃", "▄", "▅", "▆", "▇", "█"};
-  const double highest = *std::ranges::max_element(record.binCounts);
+  const std::vector<double> heights = HeightsOf(record);
+  const double highest = *std::ranges::max_element(heights);
   std::string picture;
-  for (const double count : record.binCounts) {
-    picture += kBars[count == 0 ? 0 : std::max(1, static_cast<int>(std::lround(count / highest * 8)))];
+  for (const double height : heights) {
+    picture += kBars[height == 0 ? 0 : std::max(1, static_cast<int>(std::lround(height / highest * 8)))];
   }
   return picture;
 }
@@ -100,7 +118,7 @@ std::vector<TextSummary> SummarizeTexts(const ServerAddress& server, const Selec
 
 struct NumberSummary {
   const DateColumns& dates;
-  QJPLIM_VARINFO_12BIN record;
+  QJPLIM_VARINFO_12BIN record, drawn;  // `drawn` omits extreme outliers
   std::optional<double> median;
 
   NumberCell Show(double value, int digits = kAllDigits) const {
@@ -114,20 +132,17 @@ std::vector<NumberSummary> SummarizeNumbers(const ServerAddress& server, const S
                                             std::vector<VisibleRows>& withOutliers) {
   std::vector<NumberSummary> numbers;
   for (const QJPLIM_VARINFO_12BIN& record : AskTwelveBins(server, rows, columns)) {
-    numbers.push_back({dates, record, {}});
+    numbers.push_back({dates, record, record, {}});
   }
   const auto medians = AskPercentiles(server, rows, columns, std::vector{50.0});
   for (std::size_t i = 0; i < std::min(numbers.size(), medians.size()); ++i) {
     numbers[i].median = medians[i].value;
   }
   for (std::size_t i = 0; TextTable::IsForPeople() && i < numbers.size(); ++i) {
-    QJPLIM_VARINFO_12BIN& record = numbers[i].record;
-    if (!MayHaveOutliers(record)) continue;
-    const std::vector column{Text(FieldText(record.name))};
-    const VisibleRows visible(server, rows, column[0]);
+    if (!MayHaveOutliers(numbers[i].record)) continue;
+    const VisibleRows visible(server, rows, Text(FieldText(numbers[i].record.name)));
     if (visible.AreAll()) continue;
-    const std::vector<QJPLIM_VARINFO_12BIN> shown = AskTwelveBins(server, visible.Rows(), column);
-    std::ranges::copy(shown.at(0).binCounts, record.binCounts);
+    numbers[i].drawn = visible.Histogram();
     withOutliers.push_back(visible);
   }
   return numbers;
@@ -149,7 +164,7 @@ std::vector<Fact> AllFacts() {
        [](Numbers of) { return NumberText(of.record.nMiss); },
        [](Texts of) { return NumberText(of.missing); }},
       {{"Minimum", kNumbers}, [](Numbers of) { return of.Show(of.record.min); }},
-      {{.text = "Distribution", .isOverPictures = true}, [](Numbers of) { return Picture(of.record); }},
+      {{.text = "Distribution", .isOverPictures = true}, [](Numbers of) { return Picture(of.drawn); }},
       {{"Maximum", kNumbers}, [](Numbers of) { return of.Show(of.record.max); }},
       {{"Median", kNumbers}, [](Numbers of) { return of.median ? of.Show(*of.median) : ""; }},
       {{"Mean", kNumbers}, [](Numbers of) { return of.Show(of.record.mean, kAsNeeded); }},

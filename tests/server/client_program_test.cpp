@@ -27,7 +27,7 @@ TEST_F(ClientProgram, ListsTables) {
             "größe   text        7  $\n");
   EXPECT_EQ(Run("zolt summary t").text,
             "Column  Missing  Minimum  Distribution  Maximum  Median  Mean   Std dev\nn             0        "
-            "1  █          █        2     1.5   1.5  0.707107\n\nColumn  Missing  Distinct  Most "
+            "1  ██                  2     1.5   1.5  0.707107\n\nColumn  Missing  Distinct  Most "
             "frequent\ngröße         1         1  日 本 (1)\n");
   EXPECT_THAT(Run("zolt column t 'id = 1e15 + n'; zolt summary t id").text,
               testing::HasSubstr("1000000000000001  █"));

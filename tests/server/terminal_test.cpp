@@ -1,5 +1,7 @@
 // Output of the command line in terminals of any width.
 #include <algorithm>
+#include <functional>
+#include <iterator>
 #include <numeric>
 #include <sstream>
 
@@ -410,6 +412,33 @@ TEST_F(TerminalTest, UsesRoundHistogramBins) {
   EXPECT_EQ(rowsOf("histogram t die").size(), 6u);
 }
 
+// Intervals contain the same number of possible values.
+TEST_F(TerminalTest, DrawsUniformColumnsEvenly) {
+  const auto two = [](int number) { return std::to_string(100 + number).substr(1); };
+  const std::pair<int, std::function<std::string(int)>> cases[] = {
+      {41, [](int i) { return std::to_string(i); }},
+      {100, [](int i) { return std::to_string(1 + i); }},
+      {8, [](int i) { return std::to_string(2015 + i); }},
+      {9, [](int i) { return std::to_string(1 + i / 2.0); }},
+      {2, [](int i) { return std::to_string(i) + ".5"; }},
+      {60, [](int i) { return std::to_string(i) + ".99"; }},
+      {25, [&](int i) { return "2024-01-" + two(1 + i); }},
+      {24, [&](int i) { return std::to_string(2022 + i / 12) + '-' + two(1 + i % 12) + "-01"; }},
+      {60, [&](int i) { return "2024-01-01 " + two(i / 4) + ':' + two(i % 4 * 15); }},
+  };
+  for (const auto& [count, value] : cases) {
+    std::string lines = "v\n", picture;
+    for (int i = 0; i < 40 * count; ++i) lines += value(i % count) + '\n';
+    for (int i = 0; i < std::min(count, 12); ++i) picture += "█";
+    Load(lines);
+    EXPECT_THAT(Run("zolt summary t").text, testing::HasSubstr("  " + picture + "  ")) << value(0);
+    std::istringstream bars(Run("zolt histogram t v --csv | tail -n +2 | cut -d, -f 3").text);
+    const std::vector<int> rows{std::istream_iterator<int>(bars), {}};
+    ASSERT_GE(rows.size(), std::min(count, 8)) << value(0);
+    EXPECT_THAT(rows, testing::Each(rows[0])) << value(0);
+  }
+}
+
 TEST_F(TerminalTest, OmitsOutliersFromHistograms) {
   std::string numbers = "n\n1000000000\n";
   for (int i = 0; i < 200; ++i) numbers += std::to_string(40 + i * 37 % 200 / 10.0) + '\n';
@@ -440,7 +469,7 @@ TEST_F(TerminalTest, OmitsOutliersFromPicturesOnly) {
     std::string command, shown, omitted;
   } cases[] = {
       // The mean includes all values.
-      {"summary t n", " 40  ▇▇▇█▇▇▇▇▇▇▇█    70000    50.2  450.666 ",
+      {"summary t n", " 40  ▇▇██▇▇▇█▇▇▇█    70000    50.2  450.666 ",
        "\nOmitted from the pictures: 4 values of n outside 40 to 59.9.\n"},
       {"boxplot t n", "──█", "\nOmitted from the pictures: 4 values of n outside 40 to 59.9.\n"},
       {"boxplot t n --by g", " 70000 ", "\nOmitted from the pictures: 2 values of n outside 40 to 402.\n"},
