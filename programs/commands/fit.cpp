@@ -426,6 +426,11 @@ void Run(const ServerAddress& server, const FitArguments& arguments) {
     SaveResult(server, made);
   }
   NoteImpossibleCounts(server, arguments, request);
+  if (!arguments.trials.empty() && arguments.output.IsWanted()) {
+    PrintInfo("Predictions are probabilities. To compare them with " +
+              WithoutControls(Encode(request.response)) + ", multiply them by " +
+              WithoutControls(arguments.trials) + '.');
+  }
   printer.PrintProblems();
   if (arguments.wantsProgram) {
     std::fwrite(program.data(), 1, program.size(), stdout);
