@@ -134,7 +134,6 @@ CsvColumnStatistics::Kind CsvColumnStatistics::UsualKind() const {
 }
 
 std::optional<std::uint64_t> CsvColumnStatistics::FindOddField(char separator, char wantedMark) const {
-  constexpr std::uint32_t kMany = 10;
   if (MayBeDates()) return {};
   if (MayBeDecimals()) return places[hasLongDecimals ? Text : Code];
   if (AreExponents()) return places[Number];
@@ -152,7 +151,9 @@ std::optional<std::uint64_t> CsvColumnStatistics::FindOddField(char separator, c
   // Codes such as CAD 12 are texts, too, and 01067 beside 10115, but not beside 5.
   const bool areTexts = usual == Text || usual == MarkedNumber || usual == Code ||
                         (usual == Amount && AreCodes()) || (usual == Number && hasCodes && !hasHundreds);
-  if (areTexts || found[usual] < kMany * std::max(others, 1u)) return {};
+  // Beside some times such as 1:00.32, 59.40 is a time, too.
+  const std::uint32_t least = OrderOfTimes() == TimeOrder::Mixed ? 10 * others : others;
+  if (areTexts || found[usual] <= least) return {};
   odd[usual] = kNowhere;
   const std::uint64_t first = std::ranges::min(odd);
   return first == kNowhere ? std::nullopt : std::optional(first);

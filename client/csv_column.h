@@ -138,9 +138,9 @@ struct CsvColumnStatistics : CsvFindings {
   void Count(const CsvField& field, std::uint64_t place);
   // Ignores all texts other than numbers.
   void KeepNumbers();
-  // The offset of the first of a few other fields among many numbers or dates, which are probably typing
-  // errors or markers of missing values. Numbers such as 4,70 belong to the others if the column would be
-  // numeric without its texts. If the column has codes that may be decimals, the first of these.
+  // The offset of the first other field if most are numbers or dates: it is probably a typing error or marks
+  // a missing value. Numbers such as 4,70 belong to the others if the column would be numeric without its
+  // texts. If the column has codes that may be decimals, the first of these.
   std::optional<std::uint64_t> FindOddField(char separator, char wantedMark) const;
 
   static Kind KindOf(std::string_view text);

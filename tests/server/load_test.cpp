@@ -773,6 +773,16 @@ TEST_F(LoadTest, ReportsOddTexts) {
   }
 }
 
+TEST_F(LoadTest, ReportsTextsIfMostValuesAreNumbers) {
+  constexpr int kRows = 10;
+  for (int odd = 1; odd < kRows; ++odd) {
+    std::string lines = "x\n";
+    for (int i = 0; i < kRows; ++i) lines += i < odd ? "-\n" : "7.5\n";
+    std::ofstream(path) << lines;
+    EXPECT_EQ(LoadCsv(address, path, "t", {}, {.mayReplace = true}).oddTexts.size(), 2 * odd < kRows) << odd;
+  }
+}
+
 TEST_F(LoadTest, ReportsCodesThatMayBeNumbers) {
   const std::tuple<const char*, const char*, const char*, const char*> cases[] = {
       {"007.50", "012.25", "7.5|12.25|", ""},
