@@ -73,7 +73,7 @@ Status Prepare(RequestContext& ccx, const NewValues& newValues, Changes& changes
 struct Update {
   const Changes& changes;
   const RowSource& source;
-  const bool movesRows;  // to new positions in the order of the table
+  const RowOrder* const order;  // null without partitions
   std::atomic<std::int64_t> rows = 0;
   std::mutex lock{};
   std::map<std::int64_t, std::vector<std::byte>> moved{};  // by the first row of their block
@@ -98,7 +98,7 @@ class BlockUpdater final : public BlockChanger {
     const TableFile::Place old = place;
     RowMemory copy;
     std::vector<std::byte> rowsToMove;
-    std::vector<RowMark> marks;
+    std::vector<RowMark> marks;  // empty if no row moves
     std::int64_t changed = 0;
     RETURN_IF_FAILED(reader.Open({&old, 0, old.block->rows}));
     while (const SelectedRows* rows = reader.Next()) {
@@ -109,21 +109,23 @@ class BlockUpdater final : public BlockChanger {
       const auto number = [&](std::size_t i) {
         return static_cast<std::size_t>(rows->Number(i) - old.firstRow);
       };
-      if (update.movesRows) {
-        if (marks.empty()) marks = old.CopyMarks();
-        for (std::size_t i = 0; i < rows->Size(); ++i) marks[number(i)] = RowMark::Purged;
-        rowsToMove.insert(rowsToMove.end(), newRows.begin(), newRows.end());
-        continue;
-      }
       if (!copy) RETURN_IF_FAILED(CopyBlock(*old.block, rows->Row(0) - number(0) * file.RowLength(), copy));
       for (std::size_t i = 0; i < rows->Size(); ++i) {
-        std::memcpy(copy.data() + number(i) * file.RowLength(), NewRow(i), file.RowLength());
+        std::byte* const row = copy.data() + number(i) * file.RowLength();
+        const std::span next = std::span(newRows).subspan(i * file.RowLength(), file.RowLength());
+        if (Moves(row, next.data())) {
+          if (marks.empty()) marks = old.CopyMarks();
+          marks[number(i)] = RowMark::Purged;
+          rowsToMove.insert(rowsToMove.end(), next.begin(), next.end());
+        } else {
+          std::ranges::copy(next, row);
+        }
       }
     }
     if (program) dumpLogToTempTable(ccx, *journal, thread.Index());
     if (changed == 0) return {};
     update.rows += changed;
-    if (!update.movesRows) {
+    if (marks.empty()) {
       place.block = file.MakeBlock(std::move(copy), old.block->bytes);
       return {};
     }
@@ -131,7 +133,7 @@ class BlockUpdater final : public BlockChanger {
       const std::lock_guard guard(update.lock);
       update.moved.emplace(old.firstRow, std::move(rowsToMove));
     }
-    return DropPurgedRows(*old.block, marks, file, place);
+    return DropPurgedRows({std::move(copy), old.block->rows, old.block->bytes}, marks, file, place);
   }
   std::string SaveState() const override { return program->SaveState(); }
   void RestoreState(std::string_view stored) override { program->RestoreState(stored); }
@@ -141,6 +143,11 @@ class BlockUpdater final : public BlockChanger {
     RETURN_IF_FAILED(file.Limit().Take(block.bytes, copy));
     std::memcpy(copy.data(), rows, block.bytes);
     return {};
+  }
+
+  // Whether the row gets another place in the order of the table. Equal rows keep theirs.
+  bool Moves(const std::byte* old, const std::byte* next) const {
+    return update.order && ((*update.order)(old, next) || (*update.order)(next, old));
   }
 
   char* NewRow(std::size_t i) { return reinterpret_cast<char*>(newRows.data()) + i * file.RowLength(); }
@@ -180,7 +187,7 @@ class BlockUpdater final : public BlockChanger {
 Status UpdateRows(RequestContext& ccx, const Changes& changes, ServerTable& next, std::int64_t& updated) {
   RowSource source;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return OpenVisibleRows(ccx, source); }));
-  Update update{changes, source, next.partitions && next.partitions->order->HasColumns()};
+  Update update{changes, source, next.partitions ? next.partitions->order.get() : nullptr};
   const auto begin = [&](PoolThread& thread) { return std::make_unique<BlockUpdater>(ccx, update, thread); };
   const bool inOrder = changes.program && changes.program->NeedsRowOrder();
   if (inOrder) RETURN_IF_FAILED(ChangeInOrder(ccx, ccx.visible, begin, next));

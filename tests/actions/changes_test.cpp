@@ -308,6 +308,20 @@ TEST_P(ChangesTest, FollowPartitionsAndTheirOrder) {
   EXPECT_EQ(Count("T"), 3000);
 }
 
+// Programs that use previous rows depend on it.
+TEST_P(ChangesTest, KeepTheOrderOfEqualRows) {
+  for (const bool compress : {false, true}) {
+    Load("T", 30, Text(U"kind\0", 5), Text(U"x\0", 2), compress);
+    AskUpdate(address, {"T"}, U"x = 0");
+    AskDeleteRows(address, {"T", U"id = 6"});
+    EXPECT_EQ(AskUpdate(address, {"T", U"id < 20"}, U"id = -id; if id = -9 then x = 1; else x = 0"), 19);
+    EXPECT_THAT(Column("T", U"id", U"kind = 'a'"), ElementsAre(0, -3, -12, -15, -18, 21, 24, 27, -9));
+    EXPECT_EQ(AskDeleteRows(address, {"T"}, DeleteMode::Restore).restored, 1);
+    EXPECT_THAT(Column("T", U"id", U"kind = 'a'"), ElementsAre(0, -3, 6, -12, -15, -18, 21, 24, 27, -9));
+    AskDrop(address, "T");
+  }
+}
+
 TEST_P(ChangesTest, AppendTables) {
   const auto append = [&](const Text& where, std::vector<std::string> sources, std::int32_t options = 0) {
     return AskAppendTables(address, {"T", where}, sources, options);
