@@ -52,10 +52,17 @@ QJPLIM_DELETEROWS AskDeleteRows(const ServerAddress& server, const Selection& ro
   return connection.Read<QJPLIM_DELETEROWS>();
 }
 
-std::int64_t AskUpdate(const ServerAddress& server, const Selection& rows, TextView program) {
+std::int64_t AskUpdate(const ServerAddress& server, const Selection& rows, TextView program,
+                       const std::map<Text, std::int32_t>& longer) {
+  RowFormat format{};
+  for (const auto& [column, length] : longer) {
+    format.columns.push_back(column);
+    format.offsets.push_back(0);
+    format.lengths.push_back(length);
+  }
   Connection connection(server);
   Ask(connection, action::update, rows);
-  WriteFormat(connection, {0}, QJPLIM_APPEND_PARMS::kProgram);
+  WriteFormat(connection, format, QJPLIM_APPEND_PARMS::kProgram);
   connection.Write(static_cast<std::int32_t>(program.size()));
   connection.WriteText(program);
   return ReadUpdated(connection);

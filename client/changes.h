@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <span>
 #include <string>
 #include <vector>
@@ -31,8 +32,9 @@ struct RowFormat {
 };
 
 // Updates rows by a program such as `price = price * 2`, or with the values in `row`. Returns the number of
-// updated rows.
-std::int64_t AskUpdate(const ServerAddress& server, const Selection& rows, TextView program);
+// updated rows. `longer` has the new lengths of columns that are too short for the results of the program.
+std::int64_t AskUpdate(const ServerAddress& server, const Selection& rows, TextView program,
+                       const std::map<Text, std::int32_t>& longer = {});
 std::int64_t AskUpdate(const ServerAddress& server, const Selection& rows, const RowFormat& format,
                        std::span<const std::byte> row);
 

@@ -152,9 +152,9 @@ class ParsedText {
 
   const SourceText& Source() const;  // with quotes around dates such as 2024-03-05
 
-  // Returns a sentence about the first mistake: an unknown column, a text that is compared with a number or
-  // too long for its column, an invalid date, an operator of another language. Returns nothing if the
-  // compiler reports the error more precisely.
+  // Returns a sentence about the first mistake: an unknown column, a text that is compared with a number, an
+  // invalid date, an operator of another language. Returns nothing if the compiler reports the error more
+  // precisely.
   std::optional<Text> FindMistake() const;
   std::vector<Note> FindNotes() const;
   // The truth that the clause has in all rows, as 1 = 1 does. Nothing if it depends on them.

@@ -9,7 +9,10 @@
 
 #include "actions/changes/client_rows.h"
 #include "engines/new_tables/change.h"
+#include "engines/new_tables/widen.h"
+#include "request/access.h"
 #include "request/columns.h"
+#include "request/finish_table.h"
 #include "request/formulas.h"
 #include "request/program_log.h"
 #include "request/reply.h"
@@ -56,6 +59,23 @@ Status CheckColumns(RequestContext& ccx, const std::vector<const qjVar*>& column
     }
   }
   return {};
+}
+
+// Enlarges the columns for which our client gives longer lengths. Others see that with the new values.
+// Collective.
+Status MakeRoom(RequestContext& ccx, NewValues& newValues) {
+  if (newValues.lengths.empty()) return {};
+  const auto longer = std::make_shared<ServerTable>(*ccx.visible.table);
+  const Status made = Agreed(ccx, [&] {
+    for (const qjVar* const column : newValues.columns) RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
+    qjVarList wanted;
+    RETURN_IF_FAILED(newValues.FindLengths(ccx, wanted));
+    return WidenTable(ccx, *longer, wanted);
+  });
+  RETURN_IF_FAILED(made);
+  if (newValues.row.empty()) newValues.columns.clear();  // the program has the values
+  FinishTable(ccx, *longer);
+  return UseTableState(ccx, longer);
 }
 
 Status Prepare(RequestContext& ccx, const NewValues& newValues, Changes& changes) {
@@ -207,6 +227,7 @@ Status UpdateRows(RequestContext& ccx, const Changes& changes, ServerTable& next
 Status UpdateTableData(RequestContext& ccx) {
   Parameters<NewValues> newValues(ccx, NewValues(ccx.header));
   RETURN_IF_FAILED(newValues.Read());
+  RETURN_IF_FAILED(MakeRoom(ccx, newValues));
   Changes changes;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return Prepare(ccx, newValues, changes); }));
   const auto next = std::make_shared<ServerTable>(*ccx.visible.table);

@@ -38,7 +38,7 @@ struct QJPLIM_APPEND_PARMS {
   static constexpr std::uint32_t kAsInTable = 0x4;  // rows for a partitioned table have its layout
   static constexpr std::uint32_t kProgram = 0x8;    // followed by the text of an update's program
   // From our own client: followed by the lengths of all values after the offsets. Text columns of the table
-  // are widened if necessary.
+  // are widened if necessary. For the program of an update, there are only lengths and no values.
   static constexpr std::uint32_t kLengths = 0x10;
   // From our own client, with kLengths: also followed by two lists of formats, one for each column. The first
   // ones are those of the table as the client knows it; if a type has changed, the request fails. The others

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cstdio>
 #include <functional>
+#include <map>
+#include <optional>
 #include <stdexcept>
 #include <utility>
 
@@ -358,31 +360,35 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
 const Command kAppend("append", "Append rows from a CSV file or from other tables", AddAppend, Topic::Tables,
                       "append sales programs/sample.csv");
 
-// If a message such as '"Northern" doesn't fit into "region", which holds 5 bytes.' refuses a text, returns a
-// command that copies the table with a longer column.
-std::string AdviseLongerColumn(const ServerAddress& server, const std::string& table,
-                               const std::string& message) {
-  constexpr std::string_view kRefusal = "doesn't fit into \"", kLength = "\", which holds ";
-  constexpr std::int64_t kUsual = 30;  // bytes
-  const std::size_t refusal = message.rfind(kRefusal), end = message.rfind(kLength);
-  if (refusal == message.npos || end == message.npos) return "";
-  const std::size_t begin = refusal + kRefusal.size();
-  const auto refused = static_cast<std::int64_t>(refusal);  // the message begins with the text
-  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
-  const ColumnInfo* const column = FindColumn(columns, Decode(message.substr(begin, end - begin)));
-  if (!column) return "";
-  std::vector<std::string> others;
-  for (const ColumnInfo& each : columns) {
-    if (&each != column) others.push_back(Encode(FieldText(each.record.name)));
+// Returns the column in a message such as 'A value doesn't fit into "region", which holds 5 bytes.', and its
+// length. Other messages have none, also those about variables.
+std::pair<Text, std::int32_t> FindShortColumn(const std::string& message) {
+  constexpr std::string_view kHolds = "\", which holds ";
+  const std::size_t end = message.rfind(kHolds);
+  if (end == message.npos || !(message.ends_with(" byte.") || message.ends_with(" bytes."))) return {};
+  const std::size_t begin = message.rfind('"', end - 1) + 1;
+  return {Decode(message.substr(begin, end - begin)), std::stoi(message.substr(end + kHolds.size()))};
+}
+
+// Updates rows, and enlarges columns that are too short for the new texts.
+std::int64_t UpdateRows(const ServerAddress& server, const Selection& rows, TextView program) {
+  constexpr std::int32_t kUsual = 16;  // bytes
+  const TableSnapshot before = server.snapshot ? *server.snapshot : TableSnapshot();
+  std::map<Text, std::int32_t> longer;
+  std::optional<RequestFailed> tooLong;
+  for (;;) {
+    try {
+      return AskUpdate(server, rows, program, longer);
+    } catch (const RequestFailed& failure) {
+      // Previous servers can't enlarge columns.
+      if (tooLong && failure.reply.status == ZOLT_E_INVALID_OPTION) throw RequestFailed(*tooLong);
+      const auto [column, length] = FindShortColumn(failure.what());
+      if (column.empty()) throw;
+      longer[column] = std::max(2 * length, kUsual);
+      if (!tooLong) tooLong.emplace(failure);
+      if (server.snapshot) *server.snapshot = before;
+    }
   }
-  std::string longer = "longer";
-  while (FindColumn(columns, Decode(longer))) longer += '2';
-  const std::string program =
-      "length " + longer + " $" +
-      std::to_string(std::max({std::int64_t{2} * column->record.length, kUsual, refused})) + "; " + longer +
-      " = " + Encode(GenerateNLiteral(FieldText(column->record.name)));
-  return " To store longer texts, copy the table: zolt derive " + ForShell(table) + ' ' + ForShell(program) +
-         (others.empty() ? "" : " --keep " + ForShell(JoinList(others))) + " --into " + ForShell(table + "2");
 }
 
 void AddUpdate(CLI::App& command, const ServerAddress& server) {
@@ -392,20 +398,14 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
   command.add_option("program", *program, "Assignments to columns, such as 'price = price * 2'")->required();
   command.callback([&command, &server, rows, program] {
     CheckClause(command, *rows);
-    try {
-      const ParsedText written = ReadInput(server, rows->table, *program, Purpose::Update);
-      const Text read = CheckInput(written);
-      std::optional<std::int64_t> count = UpdateWithoutNotes(server, rows->Selected(), written);
-      if (!count) {
-        PrintNotes(server, rows->Selected(), written);
-        count = AskUpdate(server, rows->Selected(), read);
-      }
-      PrintCount(rows->table, *count, "updated");
-    } catch (const std::runtime_error& error) {
-      const std::string advice = AdviseLongerColumn(server, rows->table, error.what());
-      if (advice.empty()) throw;
-      throw std::runtime_error(error.what() + advice);
+    const ParsedText written = ReadInput(server, rows->table, *program, Purpose::Update);
+    const Text read = CheckInput(written);
+    std::optional<std::int64_t> count = UpdateWithoutNotes(server, rows->Selected(), written);
+    if (!count) {
+      PrintNotes(server, rows->Selected(), written);
+      count = UpdateRows(server, rows->Selected(), read);
     }
+    PrintCount(rows->table, *count, "updated");
   });
 }
 const Command kUpdate("update", "Change values in rows", AddUpdate, Topic::Rows,

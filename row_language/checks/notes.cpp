@@ -330,6 +330,21 @@ void NoteMixedVariables(const AnalyzedText& text, std::vector<Note>& notes) {
          .variable = variable->name});
 }
 
+// active = 'true' beside yes and no, which may also be a correction
+void NoteOtherTruths(const AnalyzedText& text, std::vector<Note>& notes) {
+  for (const Statement& each : text.Statements()) {
+    const bool isText = each.kind == Statement::Assign && each.value->kind == Node::Text;
+    const Text word = isText ? FoldCase(text.Source().encoding.Decode(each.value->text)) : Text();
+    const bool isYes = word == U"yes" || word == U"true", isNo = word == U"no" || word == U"false";
+    if (!(isYes || isNo) || !text.ColumnOf(*each.target)) continue;
+    const TextValues values = text.TextsOf(*each.target);
+    const Text& known = isYes ? values.yes : values.no;
+    if (known.empty() || FoldCase(known) == word) continue;
+    notes.push_back({U"Before, \"" + Text(text.Spelling(*each.target)) + U"\" contained " + known +
+                     U" instead of " + word + U'.'});
+  }
+}
+
 // 'Day ' || day, but region || day may be a key
 void NoteConverted(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
   for (const Node* const value : OperandsAs(OperandKind::Text, node)) {
@@ -345,7 +360,7 @@ std::vector<Note> ParsedText::FindNotes() const {
   std::vector<Note> notes;
   if (!analysis->Compiles()) return notes;
   for (const auto find : {NoteSumsOfTimes, NoteDifferences, NotePartsOfDays, NoteZones, NoteWholeDays,
-                          NoteShares, NoteOrderOfTexts, NoteMixedVariables})
+                          NoteShares, NoteOrderOfTexts, NoteMixedVariables, NoteOtherTruths})
     find(*analysis, notes);
   for (const Node& node : analysis->Nodes()) {
     for (const auto find : {NoteLeadingSpaces, NoteNamesInQuotes, NoteConverted, NoteTextsAmongNumbers,

@@ -134,13 +134,6 @@ void CheckTextForNumber(const AnalyzedText& text, const Node& target, const Node
                           : U"To convert it to numbers, write: " + ToNumber(text.Spelling(value), its));
 }
 
-void CheckLength(const AnalyzedText& text, const KnownColumn& column, const std::string& value) {
-  if (TrimRight(std::string_view(value)).size() <= static_cast<std::size_t>(column.length)) return;
-  throw LikelyMistake(U"\"", text.Source().encoding.Decode(value), U"\" doesn't fit into \"", column.name,
-                      U"\", which holds ", InDigits(column.length),
-                      column.length == 1 ? U" byte." : U" bytes.");
-}
-
 // code = code + 1 beside 0104, and code = 104 unless other codes have three characters. If all have four,
 // also code = '104'.
 void CheckKeepsZeros(const AnalyzedText& text, const KnownColumn& column, const Node& value) {
@@ -280,8 +273,8 @@ void CheckAssignment(const AnalyzedText& text, const Statement& statement) {
   }
   if (!column) return;
   CheckPoint(text, target, value);
-  if (const Node* const literal = text.TextLiteral(value))
-    column->isText ? CheckLength(text, *column, literal->text) : CheckLiteral(text, target, literal->text);
+  const Node* const literal = text.TextLiteral(value);
+  if (literal && !column->isText) CheckLiteral(text, target, literal->text);
 }
 
 // start = end; end = start, and low = min(low, high); high = max(low, high)

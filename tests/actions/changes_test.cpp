@@ -308,6 +308,24 @@ TEST_P(ChangesTest, FollowPartitionsAndTheirOrder) {
   EXPECT_EQ(Count("T"), 3000);
 }
 
+TEST_P(ChangesTest, EnlargeColumnsForUpdatedTexts) {
+  const std::map<Text, std::int32_t> longer{{U"kind", 9}};
+  for (const bool isOrdered : {false, true}) {
+    Load("T", 300, Text(U"x\0", isOrdered ? 2 : 0), Text(U"kind\0", isOrdered ? 5 : 0));
+    AskAddColumn(address, "T", U"twice", U"twice = kind || kind");
+    AskDeleteRows(address, {"T", U"id = 6"});
+    EXPECT_EQ(AskUpdate(address, {"T", U"id = 500"}, U"kind = 'b longer'", longer), 0);
+    const auto length = [&] { return AskColumnInfo(address, "T").at(1).record.length; };
+    EXPECT_EQ(length(), 3);  // as before, because no row needs more
+    EXPECT_EQ(AskUpdate(address, {"T", U"id < 9 and twice = 'aa'"}, U"kind = 'a longer'", longer), 2);
+    EXPECT_EQ(length(), 9);
+    EXPECT_THAT(Sorted("T", U"id", U"twice = 'a longera longer'"), ElementsAre(0, 3));
+    EXPECT_EQ(AskDeleteRows(address, {"T"}, DeleteMode::Restore).restored, 1);
+    EXPECT_EQ(Count("T", U"kind = 'a' and x = 10 * id"), 98);
+    AskDrop(address, "T");
+  }
+}
+
 // Programs that use previous rows depend on it.
 TEST_P(ChangesTest, KeepTheOrderOfEqualRows) {
   for (const bool compress : {false, true}) {

@@ -243,7 +243,7 @@ TEST(Mistakes, InProgramsAreShownWithTheWholeProgram) {
       {U"half = price; if half > 1 then lead time = units - 1", U"Write this name as 'lead time'n."},
       {U"lead-time = units - 1", U"Write this name as 'lead-time'n."},
       {U"units * 2; half = 1", U""},
-      {U"region = 'Northern'", U"\"Northern\" doesn't fit into \"region\", which holds 5 bytes."},
+      {U"region = 'Northern'", U""},
       {U"half = price / 2; if half > 3 or half < 1 then half = 'none';", U""},
       {U"if price > 3 then size = 1; else size = region;",
        U"\"size\" is assigned a number elsewhere, but \"region\" contains text. To convert it to numbers, "

@@ -875,30 +875,21 @@ TEST_F(ClientProgram, CarriesValuesFromRowToRow) {
   EXPECT_EQ(Run("zolt aggregate sums sum:max sum:sum --csv").text, "sum:max,sum:sum\n100000,5000050000\n");
 
   Run("printf 'x,name,code\n1,ab,xy\n3,cd,zz\n' > " + file + "; zolt load " + file + " s");
-  const std::string tooLong =
-      "A value doesn't fit into \"code\", which holds 2 bytes. To store longer texts, copy the table: zolt "
-      "derive "
-      "s 'length longer $30; longer = code' --keep x,name,size,c --into s2\n";
-  const std::pair<const char*, std::string> cases[] = {
+  const std::pair<std::string, std::string> cases[] = {
       {"columns s 'if x > 2 then size = 1' --only size; zolt rows s size --csv",
        "s: 2 rows, 4 columns.\nsize\n\"\"\n1\n"},
       {"columns s 'c = name; do i = 1 to 3; c = c || \"-\" || name; end'; zolt rows s c --csv",
        "s: 2 rows, 5 columns.\nc\nab-ab-ab-ab\ncd-cd-cd-cd\n"},
       {"derive s 'retain last; before = last; last = name' --only before --csv", "before\n\"\"\nab\n"},
-      {"update s 'code = x * 500000'", tooLong},
-      {"update s 'code = code || name'", tooLong},
-      {"derive s 'length longer $30; longer = code' --keep x,name,size,c --into s2; zolt update s2 "
-       "'longer = longer || name'; zolt rows s2 longer c --csv",
-       "s2: 2 rows, 5 columns.\ns2: 2 rows updated.\nlonger,c\nxyab,ab-ab-ab-ab\nzzcd,cd-cd-cd-cd\n"},
-      {"update s2 'longer = c || c || c'",
-       "A value doesn't fit into \"longer\", which holds 30 bytes. To store longer texts, copy the table: "
-       "zolt "
-       "derive s2 'length longer2 $60; longer2 = longer' --keep x,name,size,c --into s22\n"},
-      {"rows s code --csv", "code\nxy\nzz\n"},
+      {"update s 'code = c || c || c || code; if x > 2 then name = \"longer\"'; zolt rows s name code c "
+       "--csv",
+       "s: 2 rows updated.\nname,code,c\nab,ab-ab-ab-abab-ab-ab-abab-ab-ab-abxy,ab-ab-ab-ab\nlonger,"
+       "cd-cd-cd-cdcd-cd-cd-cdcd-cd-cd-cdzz,longer-longer-longer-longer\n"},
+      {"append s " + file + "; zolt rows s code --csv --rows 9 | tail -2", "s: 2 rows added.\nxy\nzz\n"},
       {"derive s 'if x > 2 then size2 = 1; else size2 = \"small\"' --csv",
        "Line 1, column 39: \"size2\" is assigned a number elsewhere, but a text here.\n"},
   };
-  for (const auto& [command, text] : cases) EXPECT_EQ(Run("zolt " + std::string(command)).text, text);
+  for (const auto& [command, text] : cases) EXPECT_EQ(Run("zolt " + command).text, text);
 
   // Longer than a format can be.
   Run("(echo id,t; echo 1,$(head -c 50000 /dev/zero | tr '\\0' x); echo 2,y) > " + file + "; zolt load " +
@@ -1306,7 +1297,6 @@ TEST_F(ClientProgram, TellsWhatResultsLeaveOutAndWhatToWriteInstead) {
       {"cd\\n<0.05\\n0.07\\n0.11\\n0.12",
        "columns t \"half = cd; if index(cd, '<') then half = substr(cd, 2) / 2\"; zolt aggregate t half:mean",
        "zolt columns t 'number = half + 0'"},
-      {"r\\nok", "update t \"r = 'diluted 1:10, see protocol 24-0113/2'\"", "length longer $39;"},
   };
   for (const auto& [rows, command, text] : cases) {
     Run("printf '" + std::string(rows) + "\\n' > " + file + "; zolt load " + file + " t --replace");
@@ -2074,10 +2064,6 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
       {"count t --where 'town > 5'",
        "\"town\" contains texts such as \"Oslo\", but is compared with a number.\n"},
       {"derive t 'half = m / 2' --csv", "There is no column m.\n"},
-      {"update t \"town = 'Roma'; if n = 2 then town = 'Oslo city'\"",
-       "\"Oslo city\" doesn't fit into \"town\", which holds 4 bytes. To store longer texts, copy the table: "
-       "zolt "
-       "derive t 'length longer $30; longer = town' --keep n --into t2\n"},
       {"update t 'n = 3; m = 4'", "There is no column m.\n"},
       {"update t 'town = town + n'",
        "Arithmetic for column \"town\" uses a text that isn't a number. To concatenate texts, use \"||\".\n"},
@@ -2189,6 +2175,8 @@ TEST_F(ClientProgram, SuggestsProgramsForTexts) {
   EXPECT_EQ(Run("zolt derive t 'r = vip & paid' --csv").text, "r\n0\n1\n0\n");
   Run("zolt delete-rows t --where 'missing(vip) or missing(paid)'");  // later rows may contain `no`
   EXPECT_THAT(Run("zolt derive t 'r = vip & paid'").text, testing::EndsWith("r = vip = 'yes' & paid\n"));
+  EXPECT_EQ(Run("zolt update t \"vip = 'true'\"").text,
+            "Before, \"vip\" contained yes instead of true.\nt: 1 row updated.\n");
 }
 
 TEST_F(ClientProgram, TellsIfTrimKeepsLeadingSpaces) {
