@@ -1,6 +1,7 @@
 // Finds unknown names, names with missing or needless quotes, and literals that stand for conditions.
 #include <algorithm>
 #include <optional>
+#include <set>
 #include <tuple>
 
 #include "host/api/language.h"
@@ -67,6 +68,29 @@ const KnownColumn* ColumnAt(const AnalyzedText& text, std::size_t place) {
     if (isWhole && std::ranges::equal(rest.substr(0, size), column.name, {}, fold, fold)) longest = &column;
   }
   return longest;
+}
+
+// Whether a program may collect a value in a variable that has none at first, in several statements or a
+// loop: if units > 3 then score = sum(score, 2); if price > 5 then score = sum(score, 1), if missing(first)
+// then ...
+bool CollectsValue(const AnalyzedText& text, const Symbol& variable) {
+  const auto isIt = [&](const Node& part) { return part.symbol == &variable; };
+  const auto isTest = [&](const Node& part) {
+    return Is(part, Opcode::IsMissingNumber) && isIt(*part.arguments[0]);
+  };
+  const Statement* first = nullptr;  // that reads it
+  int assignments = 0;
+  std::set<std::int32_t> labels;
+  bool hasLoop = false;
+  for (const Statement& each : text.Statements()) {
+    if (!first && each.value && HasPart(*each.value, isIt)) first = &each;
+    assignments += each.kind == Statement::Assign && isIt(*each.target);
+    if (each.kind == Statement::Bind) labels.insert(each.label);
+    hasLoop |= each.kind == Statement::Jump && labels.contains(each.label);
+  }
+  if (!first || assignments == 0 || (assignments == 1 && !hasLoop)) return false;
+  return first->target ? isIt(*first->target) && !KeepsMissing(*first->value)
+                       : HasPart(*first->value, isTest);
 }
 
 // total in total - 2022, but not year in year = 2022
@@ -181,6 +205,7 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
   }
   const Text near = NearestName(symbol.name, names);
   const auto isIt = [&](const Node& part) { return part.symbol == &symbol; };
+  if (near.empty() && source.purpose == Purpose::Program && CollectsValue(text, symbol)) return;
   const auto isTotal = [&](const Statement& each) {  // total = total + price
     return each.kind == Statement::Assign && isIt(*each.target) && Is(*each.value, Opcode::Add) &&
            HasPart(*each.value, isIt);

@@ -239,6 +239,9 @@ TEST(Mistakes, InProgramsAreShownWithTheWholeProgram) {
       {U"half = half / 2", U"There is no column half."},
       {U"if price > 3 then half = 1; else half = half / 2", U"There is no column half."},
       {U"length best 8; best = max(best, price); do i = 1 to 2; last = max(last, units); end", U""},
+      {U"best = max(best, price)", U"There is no column best."},
+      {U"if price > 3 then best = max(best, price); if missing(best) then best = units", U""},
+      {U"do i = 1 to 3; if missing(best) or price / i > best then best = price / i; end", U""},
       {U"array sums{2} one two; sums{1} = = 1", U""},
       {U"half = price; if half > 1 then lead time = units - 1", U"Write this name as 'lead time'n."},
       {U"lead-time = units - 1", U"Write this name as 'lead-time'n."},
@@ -278,6 +281,8 @@ TEST(Mistakes, InProgramsAreShownWithTheWholeProgram) {
   }
   EXPECT_EQ(Mistake(U"half = price", Purpose::Program), U"");
   EXPECT_EQ(Mistake(U"half = price", Purpose::Update), U"There is no column half.");
+  EXPECT_EQ(Mistake(U"best = max(best, price); best = max(best, units)", Purpose::Update),
+            U"There is no column best.");
   // The column would lose its values.
   EXPECT_EQ(Mistake(U"other = price; price = half; half = other", Purpose::Update),
             U"There is no column half.");
