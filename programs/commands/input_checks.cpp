@@ -319,7 +319,7 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     const bool mayBeDeleted = name == "restore-rows" || name == "purge-rows";
     const auto describe = [&](const KnownColumn& column) {
       TextValues texts = TextsInTables(server, described)(column);
-      if (mayBeDeleted) texts.areWords = texts.areMissing = false;  // deleted rows may contain numbers
+      if (mayBeDeleted) texts.areWords = false;  // deleted rows may contain numbers
       return texts;
     };
     const HasRows hasRows = HasRowsIn(server, described);

@@ -97,7 +97,6 @@ void CheckComparison(const AnalyzedText& text, const Node& node);
 void CheckMembership(const AnalyzedText& text, const Node& node);
 void CheckAssignment(const AnalyzedText& text, const Statement& statement);
 void CheckSwap(const AnalyzedText& text);
-void CheckHasValues(const AnalyzedText& text, const Node& value);
 // How to get numbers from texts that only `load` reads, such as 12,5. Empty if there are none.
 Text AdviseLoading(const AnalyzedText& text, const Node& value);
 // What calculations convert of a text of a column with these: code or substr(wave, 2).

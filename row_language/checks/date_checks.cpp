@@ -131,7 +131,6 @@ void CheckCalculatedDate(const AnalyzedText& text, const Node& node) {
 
 // shipped > note
 void RefuseDateWithText(const AnalyzedText& text, const Node& date, const Node& other) {
-  CheckHasValues(text, other);
   if (!text.TextsOf(other).dates.empty()) CheckUnreadDate(text, other, U"2005-01-31", true);
   RefuseAsText(text, date);
 }

@@ -28,10 +28,9 @@ void CheckLiteral(const AnalyzedText& text, const Node& value, const std::string
   throw LikelyMistake(U"For a missing text, write: ", text.With(text.Replace(missing, U"''")));
 }
 
-// region = 5 and region in (5 7) with these numbers, or region > 5, where '10' is less than '5'
+// region = 5 and region in (5 7) with these numbers, or region > 5
 [[noreturn]] void RefuseNumber(const AnalyzedText& text, const Node& value,
-                               const std::vector<TextView>& numbers, const Node* comparison = nullptr) {
-  CheckHasValues(text, value);
+                               const std::vector<TextView>& numbers) {
   const KnownColumn& column = *text.ColumnOf(value);
   const TextValues& its = text.TextsOf(value);
   const Text has = its.other.empty() ? U"text" : U"texts such as \"" + its.other + U'"',
@@ -44,19 +43,8 @@ void CheckLiteral(const AnalyzedText& text, const Node& value, const std::string
   if (std::ranges::any_of(numbers, isThere) || (load.empty() && areTexts && !its.HaveUnits()))
     throw LikelyMistake(sentence, numbers.empty() ? U"" : U" Put text in quotes.");
   if (!load.empty()) throw LikelyMistake(sentence, U" ", load);
-  const Text number = ToNumber(text.Spelling(value), its), name = NameLiteral(column);
-  std::vector<Correction> corrections{text.Replace(value, number)};
-  // In bonus < 5 and not (bonus > 5), texts without a number would be selected, too.
-  const bool isOrder = comparison && !value.isShared && IsOrder(*comparison),
-             isNegated = isOrder && IsNegated(text, *comparison);
-  if (isOrder && AcceptedOrders(*comparison, comparison->arguments[1] == &value).front() != isNegated &&
-      text.HasRows(U"not missing(" + name + U") and missing(" + ToNumber(name, its) + U')')) {
-    const auto [begin, end] = text.RangeOf(*comparison);
-    const Text isMissing = U"missing(" + number + U')';
-    if (isNegated) corrections.insert(corrections.begin(), {begin, begin, U"("});
-    corrections.push_back({end, end, isNegated ? U" or " + isMissing + U')' : U" and not " + isMissing});
-  }
-  throw LikelyMistake(sentence, U" To compare numbers, write: ", text.WithAll(std::move(corrections)));
+  throw LikelyMistake(sentence, U" To compare numbers, write: ",
+                      text.With(text.Replace(value, ToNumber(text.Spelling(value), its))));
 }
 
 // The number of a constant such as '500', '1,000' or '20 km'. Empty for codes such as 0104, and for dates.
@@ -115,25 +103,6 @@ void CheckOrder(const AnalyzedText& text, const Node& comparison) {
   throw LikelyMistake(sentence, U"To compare numbers, write: ", text.WithAll(std::move(corrections)));
 }
 
-// plan = paid, if units > 2 then size = 1; else size = region
-void CheckTextForNumber(const AnalyzedText& text, const Node& target, const Node& value) {
-  const KnownColumn* const column = text.IsNew() ? text.ColumnOf(value) : nullptr;
-  if (!column || !column->isText || target.isText || target.kind != Node::Variable) return;
-  const Text advice = AdviseLoading(text, value);
-  if (!advice.empty())
-    throw LikelyMistake(U'"' + column->name + U"\" contains texts that aren't numbers. ", advice);
-  const Symbol& variable = *target.symbol;
-  const bool isOfServer = variable.name.starts_with(U'_') && variable.name.ends_with(U'_');
-  if (text.ColumnOf(target) || variable.isDeclared || isOfServer) return;
-  CheckHasValues(text, value);
-  const TextValues& its = text.TextsOf(value);
-  throw LikelyMistake(U"\"", variable.name, U"\" is assigned a number elsewhere, but \"", column->name,
-                      U"\" contains text. ",
-                      its.areWords && !its.HaveUnits()
-                          ? Text(U"Assign it to another variable.")
-                          : U"To convert it to numbers, write: " + ToNumber(text.Spelling(value), its));
-}
-
 // code = code + 1 beside 0104, and code = 104 unless other codes have three characters. If all have four,
 // also code = '104'.
 void CheckKeepsZeros(const AnalyzedText& text, const KnownColumn& column, const Node& value) {
@@ -189,12 +158,6 @@ Text ToNumber(TextView value, const TextValues& its) { return WithoutUnit(value,
 
 bool IsMissingLiteral(const Node& node) { return node.kind == Node::Number && IsMissing(node.number); }
 
-void CheckHasValues(const AnalyzedText& text, const Node& value) {
-  const KnownColumn* const column = text.ColumnOf(value);
-  if (column && text.TextsOf(value).areMissing && !text.SourceOf(value).symbol->isAssigned)
-    throw LikelyMistake(U"\"", column->name, U"\" has no values.");
-}
-
 // region + 'x'
 void CheckArithmetic(const AnalyzedText& text, const Node& node) {
   if (!IsSum(node) && !IsProduct(node) &&
@@ -235,12 +198,15 @@ void CheckComparison(const AnalyzedText& text, const Node& node) {
     throw LikelyMistake(U"There is no column ", text.Source().encoding.Decode(ofText.text), U".");
   if (const Node* const literal = text.TextLiteral(ofText))
     return CheckLiteral(text, ofNumber, literal->text);
+  const TextValues& its = text.TextsOf(ofText);
+  if (its.areMissing) return;
   if (text.HasDates(ofNumber)) RefuseDateWithText(text, ofNumber, ofText);
   if (!text.ColumnOf(ofText)) return;
   const bool isQuotable = text.IsConstant(ofNumber) && !IsOrder(node);  // also 25-34
   if (isQuotable && IsMissingLiteral(ofNumber)) RefuseMissingNumber(text, ofNumber);
-  const std::vector<TextView> numbers(isQuotable ? 1 : 0, text.Whole(text.SourceOf(ofNumber)));
-  RefuseNumber(text, ofText, numbers, &node);
+  const bool areConverted = !its.areWords && !its.mustBeLoaded && !its.HaveUnits();
+  if (!isQuotable && areConverted) return;
+  RefuseNumber(text, ofText, std::vector(isQuotable ? 1 : 0, text.Whole(text.SourceOf(ofNumber))));
 }
 
 // region in (1 2)
@@ -250,7 +216,7 @@ void CheckMembership(const AnalyzedText& text, const Node& node) {
   if (value.kind == Node::Text) return CheckNameInQuotes(text, value);
   for (const Constant& constant : text.Parsed().tree.lists[static_cast<std::size_t>(node.constant)]) {
     const auto* const each = std::get_if<std::string>(&constant);
-    if (value.isText && text.ColumnOf(value) && !each)
+    if (value.isText && text.ColumnOf(value) && !each && !text.TextsOf(value).areMissing)
       RefuseNumber(text, value, ReadList(text.Spelling(node)));
     if (!value.isText && each) CheckLiteral(text, value, *each);
   }
@@ -262,7 +228,9 @@ void CheckAssignment(const AnalyzedText& text, const Statement& statement) {
   CheckWrittenText(text, value, target.isText && text.ColumnOf(target));
   if (text.Source().isStored && target.isText && IsMissingLiteral(value)) RefuseMissingNumber(text, value);
   CheckAssignedDate(text, target, value);
-  CheckTextForNumber(text, target, value);
+  if (!target.isText && text.IsNew() && text.TextsOf(value).areMisread)  // 12.700, which would become 12.7
+    throw LikelyMistake(U"\"", text.Whole(value), U"\" contains texts that aren't numbers. ",
+                        AdviseLoading(text, value));
   const KnownColumn* const column = text.ColumnOf(target);
   for (const KnownColumn& each : text.Source().columns) {
     const auto isIt = [&](const Symbol* member) { return member->name == each.name; };

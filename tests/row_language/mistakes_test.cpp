@@ -92,9 +92,7 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"price > 5% and units = 1", U"Write 5% as 0.05, and the remainder of a division as mod(a, b)."},
       {U"region = 5", U"\"region\" contains text, but is compared with a number. Put text in quotes."},
       {U"price > 5 and region ~= .", U"For a missing text, write: price > 5 and region ~= ''"},
-      {U"units = 1 and region > 5",
-       U"\"region\" contains text, but is compared with a number. To compare numbers, write: units = 1 and "
-       U"region + 0 > 5"},
+      {U"units = 1 and region > 5", U""},
       {U"when not like '2024%'",
        U"To select a range of dates, write for example: '2024-01-01' <= when < '2024-02-01'"},
       {U"price in (3 'x')", U"\"price\" contains numbers, but \"x\" isn't a number."},
@@ -248,10 +246,7 @@ TEST(Mistakes, InProgramsAreShownWithTheWholeProgram) {
       {U"units * 2; half = 1", U""},
       {U"region = 'Northern'", U""},
       {U"half = price / 2; if half > 3 or half < 1 then half = 'none';", U""},
-      {U"if price > 3 then size = 1; else size = region;",
-       U"\"size\" is assigned a number elsewhere, but \"region\" contains text. To convert it to numbers, "
-       U"write: region + 0"},
-      {U"if price > 3 then size = 1; else size = region + 0;", U""},
+      {U"if price > 3 then size = 1; else size = region;", U""},
       {U"array a{2} units price; if a{1} < 2 || units <= 3 then z = 5;",
        U"\"||\" concatenates texts. Use \"or\": array a{2} units price; if a{1} < 2 or units <= 3 then z = "
        U"5;"},
@@ -389,13 +384,7 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"region = 'Ea%'", "No text is 'Ea%'. To search in a text, write: index(region, 'Ea') = 1"},
       {U"region not in ('*st')", "write: substr(region, max(length(region) - 1, 1)) ~= 'st'"},
       {U"region = '9' and product = '%'", ""},
-      // texts that aren't numbers
-      {U"units = 1 or region < 5", "write: units = 1 or region + 0 < 5 and not missing(region + 0)"},
-      {U"5 >= region", "write: 5 >= region + 0 and not missing(region + 0)"},
-      {U"not (region < 5)", "write: not (region + 0 < 5)"},
-      {U"not 5 <= region", "write: not (5 <= region + 0 or missing(region + 0))"},
-      {U"1 < region < 5", "write: 1 < region + 0 < 5"},
-      {U"region > 5", "write: region + 0 > 5"},
+      {U"1 < region < 5", ""},
       // dates that remained texts
       {U"product < '2024-07-01'", "which have another order. To compare dates, load the table."},
       {U"product < '01.07.2024'", "which have another order. To compare dates, load the table."},
@@ -410,8 +399,7 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
     written.hasRows = [](const Text& rows) {
       return rows.find(U"'price'n") != Text::npos || rows.find(U"'US Gross'n") != Text::npos ||
              (rows.starts_with(U"not missing(") && rows.find(U" and ") == Text::npos) ||
-             rows.ends_with(U"missing('region'n + 0)") || rows == U"(product) = '01/07/2024'" ||
-             rows == U"(price) = 1.7" ||
+             rows == U"(product) = '01/07/2024'" || rows == U"(price) = 1.7" ||
              (rows.find(U" ~= floor(") != Text::npos && rows.find(U"units") == Text::npos);
     };
     written.describe = [](const KnownColumn& column) {
@@ -1001,9 +989,7 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
       {U"half = product + 2", "\"product\" contains texts that aren't numbers."},
       {U"half = product / 2", "\"product\" contains texts that aren't numbers."},
       {U"ok = product = 5", "Put text in quotes."},
-      {U"ok = kind > 5", "ok = kind + 0 > 5"},
-      {U"if price > 3 then size = 1; else size = kind", "write: kind + 0"},
-      {U"if price > 3 then size = 1; else size = product", "Assign it to another variable."},
+      {U"ok = kind > 5", ""},
       {U"total = sum(price, product)", "\"product\" contains texts that aren't numbers."},
       {U"ok = mean(product, price)", "\"product\" contains texts that aren't numbers."},
       {U"most = max(price, full)", "\"full\" contains texts that aren't numbers."},
@@ -1029,13 +1015,7 @@ TEST(Mistakes, InTheUseOfTextsDependOnTheirValues) {
       {U"if not paid then ok = 1", "if not paid = 'yes' then ok = 1"},
       {U"/*- Permanent Computed column n -*/ n = not paid; /*-------------------------------------------*/",
        ""},
-      {U"ok = empty > 0", "\"empty\" has no values."},
-      {U"ok = price >= empty", "\"empty\" has no values."},
-      {U"ok = when > empty", "\"empty\" has no values."},
-      {U"ok = empty in (0 1)", "\"empty\" has no values."},
-      {U"if price > 3 then size = 1; else size = empty", "\"empty\" has no values."},
-      {U"ok = empty = '' or empty < 'a'; half = empty / 2", ""},
-      {U"empty = price; if empty > 2 then ok = 1", "if empty + 0 > 2 then ok = 1"},
+      {U"ok = empty = 0 or when > empty or empty in (0 1) or empty < 'a'; half = empty / 2", ""},
   };
   std::vector<KnownColumn> columns = kColumns;
   columns.push_back({U"kind", true, 5});

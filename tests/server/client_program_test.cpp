@@ -1822,8 +1822,7 @@ TEST_F(ClientProgram, ComparesDatesOfFiles) {
   EXPECT_EQ(refused.text, "\"n\" contains numbers, but \"A\" isn't a number.\n");
   EXPECT_EQ(refused.exitCode, 1);
   EXPECT_THAT(Run("zolt load " + file + " t --replace --text n --where 'n > 1'").text,
-              testing::HasSubstr("\"n\" contains text"));
-  EXPECT_EQ(Run("zolt count t").text, "2\n");
+              testing::StartsWith("t: 3 rows"));
 }
 
 // Ratings without a user or item don't count.
@@ -2116,8 +2115,6 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
     const std::string where = "zolt " + command + " --where ";
     EXPECT_THAT(Run(where + "\"sent < '2024-01-01'\"").text,
                 testing::EndsWith("load the table with --date sent:dmy or --date sent:mdy.\n"));
-    EXPECT_THAT(Run(where + "'fee < 5'").text,
-                testing::EndsWith("write: fee + 0 < 5 and not missing(fee + 0)\n"));
   }
   EXPECT_THAT(Run("zolt load " + file + " new --where \"fee = 'no%'\"").text,
               testing::EndsWith("write: index(fee, 'no') = 1\n"));
@@ -2142,9 +2139,8 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
   for (const auto& [where, answer] : kDated)
     EXPECT_THAT(Run("zolt count dated --where \"" + where + "\"").text, testing::EndsWith(answer)) << where;
   // Only the table has this column, which it computes for new rows.
-  EXPECT_THAT(Run("zolt append all --from texts --where 'day < 4'").text,
-              testing::EndsWith("write: day + 0 < 4\n"));
-  EXPECT_EQ(Run("zolt append all --from texts --where \"day = '03'\"").text, "all: 3 rows, 3 columns.\n");
+  EXPECT_EQ(Run("zolt append all --from texts --where 'day < 4'").text, "all: 3 rows, 3 columns.\n");
+  EXPECT_EQ(Run("zolt append all --from texts --where \"day = '03'\"").text, "all: 4 rows, 3 columns.\n");
   Run("printf 'a,b\\n1,2\\n,2\\n1,\\n' > " + file + "; zolt load " + file + " two");
   EXPECT_THAT(Run("zolt purge-rows two --where 'a < 5 and b < 5'").text,
               testing::EndsWith("--where '(a < 5 and b < 5) and not missing(a) and not missing(b)'\n"
@@ -2199,14 +2195,13 @@ TEST_F(ClientProgram, TellsIfTrimKeepsLeadingSpaces) {
 // A column without values has the type of texts.
 TEST_F(ClientProgram, LeavesMissingValuesMissing) {
   Run("printf 'id,kind,discount\n1,a,\n2,b,\n' > " + file + "; zolt load " + file + " t");
-  const std::pair<const char*, const char*> refused[] = {
-      {"count t --where 'discount > 0'", "\"discount\" has no values.\n"},
-      {"append t --from t --where 'discount > 0'", "\"discount\" has no values.\n"},
+  const std::pair<const char*, const char*> cases[] = {
+      {"count t --where 'discount > 0 or discount in (1 2)'", "0\n"},
       {"density t discount", "No row has a value in \"discount\".\n"},
       {"column t \"sort = kind; if id = 2 then sort = .\"",
        "For a missing text, write: sort = kind; if id = 2 then sort = ''\n"},
   };
-  for (const auto& [words, text] : refused) EXPECT_EQ(Run("zolt " + std::string(words)).text, text);
+  for (const auto& [words, text] : cases) EXPECT_EQ(Run("zolt " + std::string(words)).text, text);
   EXPECT_EQ(Run("zolt update t 'discount = discount * 2; if id = 2 then kind = .'; zolt rows t --csv").text,
             "t: 2 rows updated.\nid,kind,discount\n1,a,\n2,,\n");
 }

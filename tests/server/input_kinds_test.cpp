@@ -117,7 +117,7 @@ TEST_F(InputKinds, AmountsMayHaveStayedTexts) {
       {"count t --where 'code = 5'", "Write '05' instead of 5.\n"},
       {"count t --where 'id < 4 and code in (5 11 7)'", "Write '05' instead of 5.\n"},
       {"count t --where 'code = 11'", "Put text in quotes.\n"},
-      {"count t --where 'code > 5'", "write: code + 0 > 5\n"},
+      {"count t --where 'code > 5'", "2\n"},
       {"count t --where 'room > 10'", "write: substr(room, 3) + 0 > 10\n"},
       {"count t --where 'substr(room, 3) + 0 > 10'", "2\n"},
       {"count t --where 'time > 1'", "contains texts such as \"1h\", but is compared with a number.\n"},
