@@ -67,7 +67,8 @@ void CheckOrder(const AnalyzedText& text, const Node& comparison) {
   if (hasLimit && LeadingNumber(text, other).empty()) return;  // without reading the column
   const TextValues &its = text.TextsOf(value), &others = text.TextsOf(other);
   const Text texts = text.InClauses(value), than = text.InClauses(other);
-  const bool areCodes = !hasLimit && (its.HaveUnits() || others.HaveUnits());  // n9 < n10
+  // Codes such as n9 < n10, and '12' <= art < '13' for 1204a, but not way < '20' beside 100 km.
+  const bool areCodes = (its.HaveUnits() && !(hasLimit && its.unit == U" ")) || others.HaveUnits();
   if (texts.empty() || than.empty() || areCodes) return;
   const Text sentence = U"Texts are compared by their characters. ", number = ToNumber(texts, its),
              limit = hasLimit ? LeadingNumber(text, other) : ToNumber(than, others),

@@ -265,10 +265,10 @@ TEST_F(RowNotes, RowsAreOnlyChangedIfACalculationHasAResult) {
 
 // Rows are only changed if a comparison of texts selects what it says.
 TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
-  Run("printf 'class,room,pay,due,icd,nuts,account,zip,start,stop,read,day,version\\n"
-      "5a,R-98,Out,2024-05-20,E11.9,DE1,445100,01067,8:05,9:30,2024-06-01 07:15,Mon 8:30,1.2.0\\n"
-      "9b,R-99,In,unknown,E11.65,DE11,451000,10115,9:30,10:15,2024-06-01 20:00,Mon 9:30,1.9.1\\n"
-      "10a,R-100,In,2024-07-01,I10,DE21,500100,99084,10:00,9:45,k.A.,Mon 10:00,1.10.0\\n' > " +
+  Run("printf 'class,room,pay,due,icd,nuts,account,zip,start,stop,read,day,version,art\\n"
+      "5a,R-98,Out,2024-05-20,E11.9,DE1,445100,01067,8:05,9:30,2024-06-01 07:15,Mon 8:30,1.2.0,1204\\n"
+      "9b,R-99,In,unknown,E11.65,DE11,451000,10115,9:30,10:15,2024-06-01 20:00,Mon 9:30,1.9.1,1210a\\n"
+      "10a,R-100,In,2024-07-01,I10,DE21,500100,99084,10:00,9:45,k.A.,Mon 10:00,1.10.0,1315a\\n' > " +
       file + "; zolt load " + file + " s --text account");
   const std::string byCharacters = "Texts are compared by their characters",
                     isNever = " is never 'out', so this leaves out no row. To ignore capitals, write: ";
