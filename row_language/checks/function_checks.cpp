@@ -5,32 +5,6 @@
 
 namespace zolt::programs {
 
-namespace {
-
-// Columns from one to another, as sales2019-sales2021, jan--dec and '2019'n-'2021'n mean in other languages.
-Text ReadColumnRange(const AnalyzedText& text, const Node& value) {
-  if (!Is(value, Opcode::Subtract)) return {};
-  const bool isDouble = value.arguments[1]->opcode == Opcode::Negate;  // whatever the names are
-  const KnownColumn *const first = text.ColumnOf(*value.arguments[0]),
-                           *const last = text.ColumnOf(isDouble ? *value.arguments[1]->arguments[0]
-                                                                : *value.arguments[1]);
-  if (!first || !last || last <= first) return {};
-  const auto stemOf = [](const KnownColumn& column) {
-    return column.name.substr(0, column.name.find_last_not_of(U"0123456789") + 1);
-  };
-  const Text stem = stemOf(*first);
-  if (!isDouble && (stem != stemOf(*last) || stem == first->name || stem == last->name)) return {};
-  Text names;
-  for (const KnownColumn* column = first; column <= last; ++column) {
-    if (column->isText || (!isDouble && stemOf(*column) != stem)) continue;
-    names +=
-        (names.empty() ? U"" : U", ") + (IsPlainName(column->name) ? column->name : NameLiteral(*column));
-  }
-  return names;
-}
-
-}  // namespace
-
 // price > mean(price), the mean of a single value. Objectives are summed over all rows anyway.
 void CheckStatistic(const AnalyzedText& text, const Node& node) {
   // The parser adds a missing value to a single argument.
@@ -40,11 +14,6 @@ void CheckStatistic(const AnalyzedText& text, const Node& node) {
   const Node& combined = node.opcode == Opcode::Divide ? *node.arguments[0] : node;  // mean() divides
   if (node.position == Text::npos || std::ranges::none_of(combined.arguments, isAdded)) return;
   if (text.Source().purpose == Purpose::Objective) return;
-  const Node& value = *combined.arguments[isAdded(combined.arguments[0]) ? 1 : 0];
-  const Text columns = ReadColumnRange(text, value);
-  if (!columns.empty())
-    throw LikelyMistake(text.Whole(value), U" is a difference. For these columns, write: ",
-                        text.With(text.Replace(value, columns)));
   throw LikelyMistake(text.Spelling(node),
                       U" only sees one row. Instead, write the result of 'zolt aggregate TABLE COLUMN:",
                       FoldCase(Lexer(text.Spelling(node)).Spelling()), U"'.");

@@ -53,14 +53,7 @@ void CheckAll(const AnalyzedText& text) {
 // Explains why a text doesn't compile, unless the compiler reports the error more precisely.
 void ExplainFailure(const AnalyzedText& text) {
   for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Token &token = lexer.Current(), next = lexer.Peek(),
-                second = next.Is("not") ? lexer.Peek(next) : next;
-    const auto isDate = [&](const KnownColumn& column) {
-      return column.isDate && FoldCase(column.name) == FoldCase(token.text);
-    };
-    if (IsAmong(second, {"like", "contains"}) && std::ranges::any_of(text.Source().columns, isDate))
-      throw LikelyMistake(U"To select a range of dates, write for example: '2024-01-01' <= ",
-                          lexer.Spelling(), U" < '2024-02-01'");
+    const Token &token = lexer.Current(), next = lexer.Peek();
     const bool isOther = next.kind != Token::Name || IsAmong(next, {"and", "or", "then", "in"});
     if (token.kind == Token::Name || (!isOther && next.position == token.end))  // also 7a > 20
       CheckBareName(text, token.position);

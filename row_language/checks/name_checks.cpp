@@ -36,23 +36,13 @@ Text AdviseQuotes(const AnalyzedText& text, const Symbol& word) {
          text.With(PutInQuotes(text, word.position, word.position + word.name.size()));
 }
 
-// price = null, active = true
+// price = null, city = null, active = true
 void CheckForeignValue(const AnalyzedText& text, const Symbol& symbol) {
-  const Text own(EquivalentName(symbol.name));
+  Text own(EquivalentName(symbol.name));
+  if (IsComparedWithTexts(text, symbol)) own = own == U"." ? U"''" : U"";
   if (own.empty() || IsAsciiLetter(own.front())) return;
-  if (own != U"." && IsComparedWithTexts(text, symbol)) return;
-  const std::size_t end = symbol.position + symbol.name.size();
-  for (const Node& node : text.Nodes()) {
-    const bool isGap = own == U"." && IsComparison(node) && node.arguments[1]->symbol == &symbol;
-    if (!isGap || !text.ColumnOf(*node.arguments[0])) continue;
-    const Node& column = *node.arguments[0];
-    const Text call = node.opcode == Opcode::IsUnequal ? U"not missing(" : U"missing(";
-    throw LikelyMistake(U"To test for missing values, write: ",
-                        text.With({column.position, end, call + Text(text.Spelling(column)) + U")"}),
-                        column.isText ? U"." + AdviseQuotes(text, symbol) : U"");
-  }
   throw LikelyMistake(U"Use \"", own, U"\" instead of ", symbol.name, U": ",
-                      text.With({symbol.position, end, own}));
+                      text.With({symbol.position, symbol.position + symbol.name.size(), own}));
 }
 
 // The column whose name is written at this place, also if it begins with a number, as 2022-23 does.

@@ -94,7 +94,8 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"price > 5 and region ~= .", U"For a missing text, write: price > 5 and region ~= ''"},
       {U"units = 1 and region > 5", U""},
       {U"when not like '2024%'",
-       U"To select a range of dates, write for example: '2024-01-01' <= when < '2024-02-01'"},
+       U"Dates can't be used as text. To convert them to texts such as 2005-01-31, write: put(when, "
+       U"E8601DA10.)"},
       {U"price in (3 'x')", U"\"price\" contains numbers, but \"x\" isn't a number."},
       {U"prcie > 3", U"There is no column prcie. Did you mean price?"},
       {U"region = unit", U"There is no column unit. Put text in quotes: region = \"unit\""},
@@ -118,11 +119,9 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
       {U"region like 'E%'", U"To search in a text, write: index(region, 'E') = 1"},
       {U"region not like '%as%'", U"To search in a text, write: index(region, 'as') = 0"},
       {U"'US Gross'n is not null", U"To test for missing values, write: not missing('US Gross'n)"},
-      {U"price != null", U"To test for missing values, write: not missing(price)"},
+      {U"price != null", U"Use \".\" instead of null: price ~= ."},
       {U"price^2 > 4 or !missing(units)", U"Use \"**\" for powers: price**2 > 4 or not missing(units)"},
-      {U"price ~= null", U"To test for missing values, write: not missing(price)"},
-      {U"region = NA",
-       U"To test for missing values, write: missing(region). Put text in quotes: region = \"NA\""},
+      {U"region = NA", U"Use \"''\" instead of NA: region = ''"},
       {U"region in {'East', 'West'}", U"Use parentheses for lists: region in ('East', 'West')"},
       {U"region in {East, Los Angeles}", U"Use parentheses for lists: region in ('East', 'Los Angeles')"},
       {U"region in {Los Angeles}",
@@ -251,7 +250,7 @@ TEST(Mistakes, InProgramsAreShownWithTheWholeProgram) {
        U"\"||\" concatenates texts. Use \"or\": array a{2} units price; if a{1} < 2 or units <= 3 then z = "
        U"5;"},
       {U"array a{2} units price; z = a{1} = null",
-       U"To test for missing values, write: array a{2} units price; z = missing(a{1})"},
+       U"Use \".\" instead of null: array a{2} units price; z = a{1} = ."},
       {U"array a{2} units price; i = 2; z = a[i] > 'x'", U"\"x\" isn't a number."},
       {U"array a{2} _temporary_; if a{1} < 2 || units <= 3 then z = 5;",
        U"\"||\" concatenates texts. Use \"or\": array a{2} _temporary_; if a{1} < 2 or units <= 3 then z = "
@@ -455,10 +454,6 @@ TEST(Mistakes, OfOtherLanguagesAreFoundByTheirColumns) {
        U"11 <= month(when) <= 2 is true for no value. Write: (month(when) >= 11 or month(when) <= 2)"},
       {U"year(units) = 1960", Purpose::Clause, U""},
       {U"when = founded", Purpose::Update, U"founded contains years, not dates."},
-      {U"x = mean(pay2019-pay2021) + 1", Purpose::Program,
-       U"pay2019-pay2021 is a difference. For these columns, write: x = mean(pay2019, pay2020, pay2021) + 1"},
-      {U"x = sum(pay2020--'1979'n)", Purpose::Program,
-       U"pay2020--'1979'n is a difference. For these columns, write: x = sum(pay2020, pay2021, '1979'n)"},
       {U"x = max(pay2021 - pay2019)", Purpose::Program,
        U"max(pay2021 - pay2019) only sees one row. Instead, write the result of 'zolt aggregate TABLE "
        U"COLUMN:max'."},
