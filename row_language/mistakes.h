@@ -114,8 +114,7 @@ Text DescribeNoMatch(TextView table, TextView itsKey, TextView key);
 // A sentence about something that may be intended, but often isn't.
 struct Note {
   Text sentence;
-  Text rows{};      // a clause for the table: the note only applies if it selects rows
-  Text variable{};  // the note only applies if the command returns this variable
+  Text rows{};  // a clause for the table: the note only applies if it selects rows
   // Further clauses, which are only asked then: the first one must select rows, too, and the second one none.
   Text others{}, without{};
   bool isAbsent = false;  // whether `rows` must select none instead

@@ -94,7 +94,7 @@ class UnitFinder {
     return found == variables.end() ? ProgramUnit() : found->second.Unit(found->second.units);
   }
   NodeUnits OfNodes() const {
-    NodeUnits found{.mixedVariables = mixed};
+    NodeUnits found;
     for (const auto& [symbol, variable] : variables) {
       const DateKind kind = variable.isInSeconds ? DateKind::DateTimes : KindOf(variable.units);
       if (kind != DateKind::None) found.variables.emplace(symbol, kind);
@@ -215,7 +215,6 @@ class UnitFinder {
       const bool isMixed = variable.place != kNowhere && (written[variable.place] & ~kZero) == kDates;
       variable.isInSeconds = isMixed && !passed.contains(symbol);
       isAny |= variable.isInSeconds;
-      if (isMixed && !variable.isInSeconds) mixed.insert(symbol);
     }
     if (!isAny) return false;
     for (auto& [symbol, variable] : variables) variable.units = StartOf(*symbol);
@@ -346,7 +345,6 @@ class UnitFinder {
   const bool haveDates;
   std::unordered_map<const Node*, Value> values;  // without those that are plain numbers
   std::unordered_map<const Symbol*, Variable> variables;
-  std::unordered_set<const Symbol*> mixed;           // with days in some rows and seconds in others
   std::unordered_map<const Array*, Units> elements;  // of values assigned to unknown elements
   // The units that variables with different ones have at the current place, at each label, and in the rows
   // that are written.

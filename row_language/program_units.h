@@ -21,8 +21,7 @@ struct NodeUnits {
   // Variables that have the same unit in all rows, maybe by conversions. Where one has seconds, but the value
   // of a node that reads it is in days, the node must be converted, too.
   std::unordered_map<const Symbol*, DateKind> variables{};
-  std::unordered_set<const Node*> mixed{};             // values in days in some rows and in seconds in others
-  std::unordered_set<const Symbol*> mixedVariables{};  // at the end of the program
+  std::unordered_set<const Node*> mixed{};  // values in days in some rows and in seconds in others
 };
 // `literalOf` returns the text literal that a node is or always contains, or null.
 NodeUnits FindNodeUnits(const Program& program, std::function<const Node*(const Node&)> literalOf);

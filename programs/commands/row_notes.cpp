@@ -78,16 +78,11 @@ std::vector<Note> FindNotes(const ParsedText& written, UseOfRows use) {
 // Notes with the number of rows to which they apply.
 class CountedNotes {
  public:
-  // `results` are the variables that the command returns, if not all.
   CountedNotes(const ServerAddress& itsServer, const Selection& itsRows, const ParsedText& written,
-               UseOfRows use, const std::vector<Text>& results)
+               UseOfRows use)
       : server(itsServer), rows(itsRows), found(ForServer(written).FindRowNotes()) {
     std::vector<Text> conditions;
     std::vector<Note> notes = FindNotes(written, use);
-    std::erase_if(notes, [&](const Note& note) {
-      const auto isIt = [&](const Text& result) { return IsSameName(result, note.variable); };
-      return !note.variable.empty() && !results.empty() && std::ranges::none_of(results, isIt);
-    });
     // Programs only run for the selected rows.
     const Text selected = written.Source().purpose == Purpose::Clause ? Text() : And(rows.where);
     for (const Note& note : notes) {
@@ -338,12 +333,12 @@ std::string SameForAll(bool truth) {
   return truth ? "The condition is true for all rows." : "The condition is false for all rows.";
 }
 
-void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written, UseOfRows use,
-                const std::vector<Text>& results) {
+void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written,
+                UseOfRows use) {
   if (written.Source().isGenerated) return;
   if (const std::optional<bool> truth = written.FindFixedTruth()) return PrintInfo(SameForAll(*truth));
   try {
-    const CountedNotes notes(server, rows, written, use, results);
+    const CountedNotes notes(server, rows, written, use);
     TellGeneral(notes.General(), use, rows.table, written.Source());
     if (use >= UseOfRows::Change) RefuseUndecided(server, rows, notes, written, use);
     RefuseLosses(notes);

@@ -18,9 +18,9 @@ std::string SameForAll(bool truth);
 // Prints what may not be intended in a condition that has selected these rows, such as missing values for
 // price < 5, or in a program for them. Refuses to change rows that are only selected because a calculation
 // has no result, to purge those that lack any value, and updates after which columns would lack values
-// because a calculation has no result. `results` are the variables that the command returns, if not all.
+// because a calculation has no result.
 void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written,
-                UseOfRows use = UseOfRows::Read, const std::vector<Text>& results = {});
+                UseOfRows use = UseOfRows::Read);
 // The same for a condition with which a table was loaded.
 void PrintNotes(const ServerAddress& server, const std::string& table, const std::string& where);
 // Updates rows if there is nothing to print about them. That needs a single request. Returns the number of

@@ -137,7 +137,7 @@ void AddDerive(CLI::App& command, const ServerAddress& server) {
         .rows = arguments->Selected(), .columns = Decode(arguments->columns), .program = CheckInput(written)};
     derivation.rows.furtherTables = arguments->lookups;
     const std::vector<Text> results = Decode(arguments->variables);
-    PrintNotes(server, derivation.rows, written, UseOfRows::Read, results);
+    PrintNotes(server, derivation.rows, written);
     const std::string made =
         results.empty() ? AskDerive(server, derivation) : Derive(server, derivation, results);
     ShowOrKeep(server, made, arguments->made, arguments->output);

@@ -343,12 +343,6 @@ Text AnalyzedText::WithAll(std::vector<Correction> corrections) const {
                              : ApplyCorrections(Written(), begin, corrections);
 }
 
-const Node& FirstLeaf(const Node& node) {
-  const Node* leaf = &node;
-  while (leaf->arguments[0]) leaf = leaf->arguments[0];
-  return *leaf;
-}
-
 std::vector<const Node*> OperandsAs(OperandKind kind, const Node& operation) {
   std::vector<const Node*> found;
   for (std::size_t i = 0; operation.kind == Node::Operation && i < operation.arguments.size(); ++i) {

@@ -68,7 +68,6 @@ class AnalyzedText {
   bool HasDates(const Node& node) const { return DatesOf(node) != DateKind::None; }
   // Whether the value is in days in some rows and in seconds in others.
   bool HasMixedDates(const Node& node) const { return units.mixed.contains(&node); }
-  const std::unordered_set<const Symbol*>& MixedVariables() const { return units.mixedVariables; }
   // The value that a variable has there in all rows. Returns other nodes unchanged.
   const Node& SourceOf(const Node& node) const;
   // The same if its source still has this value at the place of the node.
@@ -160,7 +159,6 @@ bool KeepsMissing(const Node& node);
 inline bool LeavesOutMissing(const Node& value) {
   return Is(value, Opcode::AddSkipping, Opcode::Minimum, Opcode::Maximum);
 }
-const Node& FirstLeaf(const Node& node);
 // The operands of a comparison or calculation in both orders.
 inline std::array<std::pair<const Node*, const Node*>, 2> BothOrders(const Node& node) {
   const auto& [first, second, third] = node.arguments;

@@ -1,35 +1,13 @@
 // Finds what may be intended in conditions and programs, but often isn't.
 #include <algorithm>
 #include <cmath>
-#include <optional>
 
-#include "host/api/formats.h"
 #include "row_language/checks/checks.h"
 
 namespace zolt {
 namespace {
 
 using namespace programs;
-
-// trim(city) = 'Berlin' and substr(trim(city), 1, 3) in ('Ber'), which leave out " Berlin"
-void NoteLeadingSpaces(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  if (!IsComparison(node) && !IsList(node)) return;
-  for (const auto& [value, other] : BothOrders(node)) {
-    const Node* trimmed = value;
-    while (trimmed && trimmed->opcode != Opcode::Trim && trimmed->opcode != Opcode::Left)
-      trimmed = trimmed->arguments[0];
-    if (!trimmed || trimmed->opcode == Opcode::Left || !value->isText) continue;
-    const Node& leaf = FirstLeaf(*trimmed);
-    if (!text.ColumnOf(leaf) || leaf.symbol->isAssigned) continue;
-    const Text written(text.Whole(*value)), call(text.Spelling(*trimmed)),
-        rest = IsList(node) ? U" in " + Text(text.Spelling(node)) : U" = " + Text(text.Whole(*other));
-    Text corrected = written;
-    corrected.replace(corrected.find(call), call.size(), U"left(" + call + U')');
-    notes.push_back(
-        {U"Some texts begin with spaces, which trim() keeps. To remove them, write left() instead.",
-         corrected + rest + U" and not (" + written + rest + U')'});
-  }
-}
 
 // bin ~= 'planned bin' and first || "last", which use this text instead of the column
 void NoteNamesInQuotes(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
@@ -134,40 +112,6 @@ void NoteDifferences(const AnalyzedText& text, std::vector<Note>& notes) {
   }
 }
 
-// Notes that columns of texts are operands of a calculation, if some of their texts aren't numbers.
-void NoteOtherTexts(const AnalyzedText& text, const Node& operation, TextView result,
-                    std::vector<Note>& notes) {
-  for (const Node* const operand : OperandsAs(OperandKind::Number, operation)) {
-    if (!operand->isText || text.IsConstant(*operand) || text.InClauses(*operand).empty()) continue;
-    const Text name(text.Whole(text.SourceOf(*operand))),
-        others = Fill(U"not missing(#) and missing(# + 0)", name);
-    notes.push_back({U'"' + name + U"\" has texts that aren't numbers, which " + Text(result) +
-                         U" To select them, write: " + others,
-                     others});
-  }
-}
-
-// sum(january, february), where one of them has 1,250.00 or `none`
-void NoteLeftOutTexts(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  if (LeavesOutMissing(node)) NoteOtherTexts(text, node, U"sum(), mean(), min() and max() leave out.", notes);
-}
-
-// rooms + 0 > 2, which is false for '2 1/2'. Where missing values meet the condition, their rows are counted.
-void NoteTextsAmongNumbers(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  const auto isTest = [](const Node& each) { return Is(each, Opcode::IsMissingNumber); };
-  if (!(IsComparison(node) || IsList(node)) || std::ranges::any_of(text.Nodes(), isTest)) return;
-  for (const auto& [value, other] : BothOrders(node)) {
-    const std::size_t operand = value == node.arguments[0] ? 0 : 1;
-    if (!value || AcceptedOrders(node, operand).front() || (other && IsMissingLiteral(*other))) continue;
-    if (other && value->isText && !other->isText)
-      NoteOtherTexts(text, node, U"don't meet the condition.", notes);
-    VisitOperands(text.SourceOf(*value), [&](const Node& each) {
-      if (KeepsMissing(each)) NoteOtherTexts(text, each, U"don't meet the condition.", notes);
-      return KeepsMissing(each);
-    });
-  }
-}
-
 // mod(account, 2) = 0 and score = account, where accounts have more digits than a number can store
 void NoteLostDigits(const AnalyzedText& text, std::vector<Note>& notes) {
   const auto check = [&](const Node& number) {
@@ -262,26 +206,6 @@ void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
                                text.WithAll(std::move(days))});
 }
 
-// discount < 10, which is true for 5% and 20%, since these are 0.05 and 0.2
-void NoteShares(const AnalyzedText& text, std::vector<Note>& notes) {
-  constexpr int kWidth = 24;
-  for (const ComparedConstant& its : FindComparedConstants(text)) {
-    const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*its.node, its.isReversed);
-    const double percent = text.SourceOf(its.IsInList() ? *its.value : its.Constant()).number;
-    const bool mayBePercent = ifLess && 1 < percent && percent <= 100 && percent == std::floor(percent);
-    const Text value = mayBePercent && text.ColumnOf(*its.value) ? text.InClauses(*its.value) : Text();
-    if (value.empty()) continue;
-    notes.push_back({.sentence = U"All values of " + Text(text.Whole(*its.value)) +
-                                 U" are between 0 and 1. If they are percentages, write " +
-                                 FromAscii(NumberToText(percent / 100, kWidth)) + U" for " +
-                                 Text(its.written) + U" %.",
-                     .rows = Fill(U"not missing(#) and not 0 <= # <= 1", value),
-                     .others = Fill(U"0 < # < 1", value),
-                     .isAbsent = true,
-                     .refusal = Note::OfChanges});
-  }
-}
-
 // at <= '2024-03-31', which leaves out nearly all of this day
 void NoteWholeDays(const AnalyzedText& text, std::vector<Note>& notes) {
   WholeDays found = FindWholeDays(text);
@@ -289,45 +213,6 @@ void NoteWholeDays(const AnalyzedText& text, std::vector<Note>& notes) {
   notes.push_back({U"A date without a time means midnight. For whole days, write: " +
                        text.WithAll(std::move(found.corrections)),
                    found.rows});
-}
-
-// start = day + minutes / 1440: such dates look like others, but aren't equal to them.
-void NotePartsOfDays(const AnalyzedText& text, std::vector<Note>& notes) {
-  const auto isFraction = [](const Node& part) {
-    return part.opcode == Opcode::Divide ||
-           (part.kind == Node::Number && part.number != std::floor(part.number));
-  };
-  for (const Statement& each : text.Statements()) {
-    const bool mayBePart = each.kind == Statement::Assign && IsSum(*each.value) &&
-                           text.DatesOf(*each.value) == DateKind::Dates && HasPart(*each.value, isFraction);
-    const Text value = mayBePart ? text.InClauses(*each.value) : Text();
-    if (value.empty()) continue;
-    notes.push_back(
-        {U"Dates have no times, but some results aren't whole days. To leave out the times, write: floor" +
-             value + U". To keep them in seconds, write: round(" + value + U" * 86400)",
-         value + U" ~= floor" + value});
-  }
-}
-
-// at > '2024-01-31T12:00+01:00', which `load` reads as a local time, too
-void NoteZones(const AnalyzedText& text, std::vector<Note>& notes) {
-  for (const DatePosition& place : text.Dates().places) {
-    const TextView date =
-        place.literal.empty() ? text.Written().substr(place.begin, place.end - place.begin) : place.literal;
-    const std::size_t zone = date.find_first_of(U"+-", date.find(U':'));
-    if (date.find_first_of(U"123456789", zone) == date.npos) continue;  // also without a zone
-    notes.push_back({Text(date) + U" was read as a local time; its time zone was ignored."});
-  }
-}
-
-// length v 8; if price > 3 then v = day; else v = at
-void NoteMixedVariables(const AnalyzedText& text, std::vector<Note>& notes) {
-  for (const Symbol* const variable : text.MixedVariables())
-    notes.push_back(
-        {.sentence = U'"' + variable->name +
-                     U"\" has days in some rows and seconds in others, since it gets dates and dates with "
-                     U"times. Use a variable for each.",
-         .variable = variable->name});
 }
 
 // active = 'true' beside yes and no, which may also be a correction
@@ -359,12 +244,10 @@ void NoteConverted(const AnalyzedText& text, const Node& node, std::vector<Note>
 std::vector<Note> ParsedText::FindNotes() const {
   std::vector<Note> notes;
   if (!analysis->Compiles()) return notes;
-  for (const auto find : {NoteSumsOfTimes, NoteDifferences, NotePartsOfDays, NoteZones, NoteWholeDays,
-                          NoteShares, NoteOrderOfTexts, NoteMixedVariables, NoteOtherTruths})
+  for (const auto find : {NoteSumsOfTimes, NoteDifferences, NoteWholeDays, NoteOrderOfTexts, NoteOtherTruths})
     find(*analysis, notes);
   for (const Node& node : analysis->Nodes()) {
-    for (const auto find : {NoteLeadingSpaces, NoteNamesInQuotes, NoteConverted, NoteTextsAmongNumbers,
-                            NoteRoundingErrors, NoteLeftOutTexts})
+    for (const auto find : {NoteNamesInQuotes, NoteConverted, NoteRoundingErrors})
       find(*analysis, node, notes);
   }
   NoteLostDigits(*analysis, notes);

@@ -1065,13 +1065,8 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
   const Text seconds = U"Differences of times are in seconds. For days, write: ";
   const Text rounding = U"Some values differ only by rounding errors. To treat them as equal, write: ";
   const Text added = U"Numbers that are added to times are seconds. For days, write: ";
-  const Text zone = U" was read as a local time; its time zone was ignored.";
   const Text digits = U"Calculations lose the last digits of long numbers in \"region\".";
   const std::pair<TextView, Text> kCases[] = {
-      {U"late = at > '2005-01-31T10:00:00+01:00'", U"'2005-01-31T10:00:00+01:00'" + zone},
-      {U"noon = \"2005-01-31 12:00-05\"; late = at in ('2005-01-31') or at > noon",
-       U"\"2005-01-31 12:00-05\"" + zone},
-      {U"late = at in ('2005-01-31T10:00Z' '2005-01-31T10:00+00:00') or region = '1:00+2'", U""},
       {U"late = at - floor(when) > 5", seconds + U"(at - floor(when)) / 86400"},
       {U"if units = 1 and '2005-01-31' - at <= 366 then late = 1", seconds + U"('2005-01-31' - at) / 86400"},
       {U"late = 5 < at - when", seconds + U"(at - when) / 86400"},
@@ -1087,10 +1082,6 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"at = at + 8/24", added + U"at = at + 8/24 * 86400"},
       {U"late = at > at + price / 1440 or at > at + price / 60",
        added + U"late = at > at + price / 1440 * 86400 or at > at + price / 60"},
-      {U"start = when + price / 1440",
-       U"Dates have no times, but some results aren't whole days. To leave out the times, write: floor(when "
-       U"+ "
-       U"price / 1440). To keep them in seconds, write: round((when + price / 1440) * 86400)"},
       {U"next = when + 7; days = at / 86400; five = when - 1826; late = when + price / 2 > when; days = "
        U"(when - when) / 2",
        U""},
@@ -1113,23 +1104,10 @@ TEST(Mistakes, UsesThatMayBeIntendedAreOnlyNoted) {
       {U"same = price - units in (0.3 0.5)", rounding + U"same = round(price - units, 1e-9) in (0.3 0.5)"},
       {U"same = price + units - 3 = 0", rounding + U"same = round(price + units - 3, 1e-9) = 0"},
       {U"same = price = units or price > 0.3 or units = 3 or when + 3 = day", U""},
-      {U"d = when; next = d + 7; if price > 1 then d = at",
-       U"\"d\" has days in some rows and seconds in others, since it gets dates and dates with times. Use a "
-       U"variable for each."},
-      {U"more = 2 < region * 1",
-       U"\"region\" has texts that aren't numbers, which don't meet the condition. To select them, write: "
-       U"not "
-       U"missing(region) and missing(region + 0)"},
-      {U"v = region; more = 2 < v * 1",
-       U"\"region\" has texts that aren't numbers, which don't meet the condition. To select them, write: "
-       U"not missing(region) and missing(region + 0)"},
       {U"more = region + 0 < 2 or region + 0 ~= 3 or price + 0 > 2; half = region / 2", digits},
       {U"more = region + 0 > 2 or missing(region + 0)", digits},
       {U"price = region", digits},
       {U"more = missing(region + 0) or region = '2'", U""},
-      {U"total = sum(price, region)",
-       U"\"region\" has texts that aren't numbers, which sum(), mean(), min() and max() leave out. To select "
-       U"them, write: not missing(region) and missing(region + 0)"},
       {U"other = region ~= 'Old Kind'",
        U"'Old Kind' was read as a text. For the column, write: other = region ~= 'old kind'n"},
       {U"kind = region; other = kind ~= 'old kind'",

@@ -2175,23 +2175,6 @@ TEST_F(ClientProgram, SuggestsProgramsForTexts) {
             "Before, \"vip\" contained yes instead of true.\nt: 1 row updated.\n");
 }
 
-TEST_F(ClientProgram, TellsIfTrimKeepsLeadingSpaces) {
-  Run("printf 'city\nBerlin\n\" Berlin\"\nParis\n' > " + file + "; zolt load " + file + " t");
-  const std::string note =
-      "Some texts begin with spaces, which trim() keeps. To remove them, write left() instead.\n";
-  const std::pair<const char*, std::string> cases[] = {
-      {"trim(city) = 'Berlin' and trim(city) ~= 'Paris'", note + "1\n"},
-      {"not (upper(TRIM(lower(city))) ~= 'BERLIN')", note + "1\n"},
-      {"trim(city) in ('Rome' 'Berlin') and trim(city) ~= 'Paris'", note + "1\n"},
-      {"left(city) = 'Berlin' or left(trim(city)) = 'Berlin'", "2\n"},
-      {"trim(city) = 'Paris' or trim(city) in ('Bonn' 'Ber') or city = 'trim(city)'", "1\n"},
-      {"trim(city) in (' Berlin')", "1\n"},
-      {"substr(trim(city), 1, 3) = 'Ber'", note + "1\n"},
-  };
-  for (const auto& [clause, text] : cases)
-    EXPECT_EQ(Run("zolt count t --where \"" + std::string(clause) + '"').text, text) << clause;
-}
-
 // A column without values has the type of texts.
 TEST_F(ClientProgram, LeavesMissingValuesMissing) {
   Run("printf 'id,kind,discount\n1,a,\n2,b,\n' > " + file + "; zolt load " + file + " t");

@@ -433,15 +433,6 @@ TEST_F(RowNotes, ConstantsAreJudgedByTheValues) {
   EXPECT_EQ(Run("zolt rows v f --csv").text, "f\n2\n4\n\"\"\n");
 }
 
-TEST_F(RowNotes, PercentagesAreShares) {
-  Run("printf 'id,discount\\n1,5%%\\n2,10%%\\n3,20%%\\n' > " + file + "; zolt load " + file + " p");
-  EXPECT_THAT(Run("zolt delete-rows p --where 'discount < 10'").text,
-              testing::StartsWith(
-                  "All values of discount are between 0 and 1. If they are percentages, write 0.1 for "
-                  "10 %.\nNothing was changed."));
-  EXPECT_EQ(Run("zolt delete-rows p --where 'discount < 0.1 and id < 10'").text, "p: 1 row deleted.\n");
-}
-
 // Times are in seconds, but columns of days are not.
 TEST_F(RowNotes, DaysAreNotMixedWithSeconds) {
   Run("printf 'pickup,due,days\\n2024-07-08 05:45,2024-07-10 05:45,2\\n2024-07-02 14:15,2024-07-09 "
