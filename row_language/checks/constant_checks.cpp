@@ -1,5 +1,5 @@
 // Finds constants that the parser reads as something else than people mean: as a calculation, such as 18-64
-// and 2024-03, or as a text that no row has, such as 'Ea%'.
+// and 2024-03, or as another number, such as 10.000.
 #include <algorithm>
 #include <optional>
 #include <regex>
@@ -79,24 +79,6 @@ void CheckWrittenPoint(const AnalyzedText& text, const Node& value, TextView wri
                       U" or ", FromAscii(NumberToText(1000 * decimal, kWidth)), U". Write one of these.");
 }
 
-// region = 'Ea%', region in ('*ast')
-void CheckPattern(const AnalyzedText& text, const ComparedConstant& its) {
-  constexpr TextView kAny = U"%*";
-  const TextView pattern = WithoutQuotes(its.written);
-  const bool isPattern = pattern.size() > 1 &&
-                         (kAny.find(pattern.front()) != kAny.npos || kAny.find(pattern.back()) != kAny.npos);
-  if (!isPattern || !text.LacksText(*its.value, its.written)) return;
-  const bool isNumber = pattern.find_first_not_of(U"0123456789.,% ") == pattern.npos;
-  const Text value = text.InClauses(*its.value);  // 5% is a value beside 10%
-  if (isNumber &&
-      (text.HasRows(U"index(#, '%') > 0", value) || !text.HasRows(MatchPattern(value, its.written, false))))
-    return;
-  const Text instead = MatchPattern(text.Whole(*its.value), its.written, its.isNegated);
-  throw LikelyMistake(
-      U"No text is ", its.written, U". To search in a text, write",
-      its.isOnly ? U": " + text.With({its.all.begin, its.all.end, instead}) : U" " + instead + U'.');
-}
-
 // land = 5 and land = '5' beside 05, since spreadsheets show such codes without their zeros, and price =
 // '100' beside 100.00
 void CheckCode(const AnalyzedText& text, const ComparedConstant& its) {
@@ -163,7 +145,6 @@ void Check(const AnalyzedText& text, const ComparedConstant& its) {
   if (text.HasDates(*its.value) && its.IsInList() && constant.kind == Kind::Date) RefuseDate(its.written);
   if (text.HasDates(*its.value) || !its.value->isText) return;
   CheckUnreadDate(text, *its.value, its.written, its.IsOrdered());
-  if (constant.kind == Kind::Text && !its.IsOrdered()) CheckPattern(text, its);
 }
 
 // cost + 5.000, cost / 1.000

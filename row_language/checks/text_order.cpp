@@ -90,8 +90,16 @@ std::vector<ComparedText> FindComparedTexts(const AnalyzedText& text) {
   return found;
 }
 
-// city = 'bonn', pay <> 'out' and pay not in ('out'), if the table has only Bonn and Out, and done <> 'y'
-// beside yes and no
+// The sign that stands for any characters in a pattern such as 'Ea%' or '*st'. Empty for other texts.
+Text MarkOf(TextView constant) {
+  constexpr TextView kAny = U"%*";
+  const std::size_t begin = constant.find_first_not_of(kAny), end = constant.find_last_not_of(kAny) + 1;
+  if (begin >= constant.size() || (begin == 0 && end == constant.size())) return {};
+  return Text(1, begin > 0 ? constant.front() : constant.back());
+}
+
+// city = 'bonn', pay <> 'out' and pay not in ('out'), if the table has only Bonn and Out, city = 'Bo%', and
+// done <> 'y' beside yes and no
 void NoteAbsent(const AnalyzedText& text, const std::vector<ComparedText>& all, const ComparedText& its,
                 std::vector<Note>& notes) {
   if (its.IsOrdered()) return;
@@ -119,6 +127,16 @@ void NoteAbsent(const AnalyzedText& text, const std::vector<ComparedText>& all, 
                                      {place.begin, place.end, FoldCase(constants)}});
   capitals.others = U"lower" + value + U" = " + folded;
   if (!isNegative) capitals.told = isOnly && its.isOnly ? Note::WhenCounting : Note::WhenReading;
+  if (const Text mark = MarkOf(its.constant); !mark.empty()) {
+    const Text instead = MatchPattern(text.Whole(*its.value), its.written, its.isNegated);
+    note.sentence +=
+        U" To search in a text, write" +
+        (its.isOnly ? U": " + text.With({its.all.begin, its.all.end, instead}) : U' ' + instead + U'.');
+    note.others = MatchPattern(value, its.written, false);
+    note.without = U"index(" + value + U", " + InQuotes(mark) + U") > 0";  // 5% beside 10%, A* beside B*
+    if (!isNegative) note.told = Note::WhenReading;
+    return notes.push_back(std::move(note));
+  }
   if (!leavesOutNone) return;
   note.without = capitals.others;
   note.others = Fill(

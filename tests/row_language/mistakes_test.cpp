@@ -380,9 +380,6 @@ TEST(Mistakes, InConstantsAreExplainedByTheirUse) {
       {U"region = 'a' and units = 1 or 'b'", "Write: region = 'a' and units = 1 or region = 'b'"},
       {U"(price = 1-2) + (units = 1) = 2", "write: (1 <= price <= 2) + (units = 1) = 2"},
       // texts
-      {U"region = 'Ea%'", "No text is 'Ea%'. To search in a text, write: index(region, 'Ea') = 1"},
-      {U"region not in ('*st')", "write: substr(region, max(length(region) - 1, 1)) ~= 'st'"},
-      {U"region = '9' and product = '%'", ""},
       {U"1 < region < 5", ""},
       // dates that remained texts
       {U"product < '2024-07-01'", "which have another order. To compare dates, load the table."},
@@ -537,7 +534,8 @@ TEST(Mistakes, TextsThatAreComparedInAnotherFormAreNoted) {
       spreadsheet{"7:30", "9:00", "17:45"}, mornings{"7:30:00", "9:00:00"}, others{"A:1", "12", "9"},
       calls{"01:39", "00:45", "02:10", "k.A."}, hours{"162:30", "38:15", "8:45"},
       balances{"-12:30", "4:15", "-0:45"}, halves{"8:15 AM", "11:30 AM", "1:45 PM", "12:05 AM"},
-      runs{"59:40", "1:02:33", "9:05"}, digits{"0800", "1430"}, laps{"1:00.32", "1:01.10"};
+      runs{"59:40", "1:02:33", "9:05"}, digits{"0800", "1430"}, laps{"1:00.32", "1:01.10"},
+      grades{"Bern", "A*"};
   const struct {
     const std::vector<std::string>& texts;
     TextView clause;
@@ -586,6 +584,9 @@ TEST(Mistakes, TextsThatAreComparedInAnotherFormAreNoted) {
       {halves, U"region = '0:05'", true},
       {halves, U"region = '8:15 am'", true},
       {halves, U"region = '20:15' or region = '9:00'", false},
+      // patterns
+      {grades, U"region = 'Be%' or region not in ('*rn')", true},
+      {grades, U"region = 'B*' or region = 'X%' or region = '**'", false},
   };
   for (const auto& each : kCases) {
     SourceText written = Written(each.clause, Purpose::Clause);
@@ -634,8 +635,8 @@ TEST(Mistakes, ColumnsOfNumbersAreNotComparedAsTexts) {
 
 // Only the texts in the table tell what is wrong with a constant.
 TEST(Mistakes, ConstantsAreJudgedByTheTexts) {
-  const std::vector<std::string> none{""}, cities{"Berlin", ""}, codes{"0104", "1104", ""},
-      mixed{"0104", "7"}, ends{"20.02.2024 14:30", "k.A."}, days{"Di 05.03.2024", "Mo 20.11.2023", "k.A."},
+  const std::vector<std::string> cities{"Berlin", ""}, codes{"0104", "1104", ""}, mixed{"0104", "7"},
+      ends{"20.02.2024 14:30", "k.A."}, days{"Di 05.03.2024", "Mo 20.11.2023", "k.A."},
       stamps{"03/20/2024, 08:15", "11/02/2023, 17:40"}, months{"Mar-24", "Jul-24"},
       dates{"2024-02-20", "k.A."};
   const struct {
@@ -644,10 +645,6 @@ TEST(Mistakes, ConstantsAreJudgedByTheTexts) {
     TextView text;
     std::string explanation;
   } kCases[] = {
-      {cities, Purpose::Clause, U"region = 'Be%'", "write: index(region, 'Be') = 1"},
-      {cities, Purpose::Clause, U"region = '10%'", ""},
-      {codes, Purpose::Clause, U"region = '01%'", "write: index(region, '01') = 1"},
-      {none, Purpose::Clause, U"region = 'Be%' or region = '10%'", ""},
       {ends, Purpose::Clause, U"region >= '2024-03-01'", "compared with '2024-03-01' as dates."},
       {days, Purpose::Clause, U"region >= '2024-03'",
        "region contains texts that can't be compared with '2024-03' as dates."},

@@ -2116,8 +2116,6 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
     EXPECT_THAT(Run(where + "\"sent < '2024-01-01'\"").text,
                 testing::EndsWith("load the table with --date sent:dmy or --date sent:mdy.\n"));
   }
-  EXPECT_THAT(Run("zolt load " + file + " new --where \"fee = 'no%'\"").text,
-              testing::EndsWith("write: index(fee, 'no') = 1\n"));
   // Versions show by 1.9.4 that 1.10.12 isn't a date.
   Run("printf 'version,paid,at\\n1.9.4,28/11/25,2024-03-15 09:30\\n1.10.12,02/12/25,2024-03-31 16:45\\n"
       "2.0.10,k.A.,2024-04-01\\n' > " +
