@@ -121,11 +121,11 @@ std::vector<Incomplete> FindIncomplete(const AnalyzedText& text) {
       const Node& operand = whole->kind == Node::Not ? *whole->arguments[0] : *whole;
       if (!text.IsConstant(operand) && !IsOtherColumn(text, node, *whole)) continue;
       const std::optional<Test> test = FindTest(text, operand);
-      // Programs that generate clauses begin or end them with a neutral element: 1 and region = 'East'.
-      const bool isNeutral = operand.number == (node.kind == Node::And ? 1 : 0),
+      // Programs that generate clauses begin or end them with a truth value: 1 and region = 'East'.
+      const bool isTruth = operand.kind == Node::Number && (operand.number == 0 || operand.number == 1),
+                 isNeutral = operand.number == (node.kind == Node::And ? 1 : 0),
                  isElement = test && whole == node.arguments[1] && text.ColumnOf(*test->whole->arguments[0]);
-      if (operand.kind != Node::Number || (test && (!isNeutral || isElement)))
-        found.push_back({&node, &operand, whole, test});
+      if (!isTruth || (test && (!isNeutral || isElement))) found.push_back({&node, &operand, whole, test});
     }
   }
   return found;

@@ -52,6 +52,7 @@ TEST(Mistakes, InClausesAreExplainedWithACorrection) {
        U"product = 'Milk'"},
       {U"units = 0 and 1", U"With \"and\", this is true for no value. Write: units = 0 or units = 1"},
       {U"mod(units, 2) = 0 and 1", U""},
+      {U"region <> 'East' and 10115", U"10115 isn't a condition."},
       {U"units in (1..5)", U"A list can't contain a range. Write: 1 <= units <= 5"},
       {U"when in (2005)", U"\"2005\" isn't a date. Write dates as '2005-01-31'."},
       {U"when in (2005-01-31, 7) and units in (.5 2.5)", U""},
