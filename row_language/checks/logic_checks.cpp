@@ -33,10 +33,11 @@ std::pair<Token, Token> TokensAt(const AnalyzedText& text, std::size_t place) {
   return {before, lexer.Current()};
 }
 
-// Encloses conditions that belong together if there is an `and` beside them, which has a higher precedence.
+// Encloses conditions that belong together if there is an `and` or `not` beside them, which has a higher
+// precedence.
 void Enclose(const AnalyzedText& text, const SourceRange& all, std::vector<Correction>& corrections) {
   const Token before = TokensAt(text, all.begin).first, next = TokensAt(text, all.end).second;
-  if (!IsAmong(before, {"and", "&"}) && !IsAmong(next, {"and", "&"})) return;
+  if (!IsAmong(before, {"and", "&", "not", "~"}) && !IsAmong(next, {"and", "&"})) return;
   corrections.insert(corrections.begin(), {all.begin, all.begin, U"("});
   corrections.push_back({all.end, all.end, U")"});
 }
@@ -160,6 +161,8 @@ Text WithCompleted(const AnalyzedText& text, const std::vector<Incomplete>& oper
 struct Limit {
   const Node *value = nullptr, *constant = nullptr;  // null for other conditions
   std::array<bool, 3> meets{};  // whether values below, at and above the constant meet the condition
+
+  bool IsOrder() const { return meets.front() != meets.back(); }
 };
 Limit ReadLimit(const AnalyzedText& text, const Node& condition) {
   if (condition.kind == Node::Not) {
@@ -171,6 +174,13 @@ Limit ReadLimit(const AnalyzedText& text, const Node& condition) {
   if (!IsComparison(condition) || text.IsConstant(*first) == text.IsConstant(*second)) return {};
   if (text.IsConstant(*first)) return {second, first, AcceptedOrders(condition, 1)};
   return {first, second, AcceptedOrders(condition, 0)};
+}
+
+// The last two conditions that `and` or `or` joins there.
+std::pair<Limit, Limit> ReadLimits(const AnalyzedText& text, const Node& node) {
+  const Node& left = *node.arguments[0];
+  return {ReadLimit(text, left.kind == node.kind ? *left.arguments[1] : left),
+          ReadLimit(text, *node.arguments[1])};
 }
 
 // The truth of a condition without columns.
@@ -197,12 +207,11 @@ std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Lim
     const std::optional<double> x = numberOf(a), y = numberOf(b);
     if (x && y) return (*x > *y) - (*x < *y);
   }
-  const auto isOrder = [](const Limit& limit) { return limit.meets.front() != limit.meets.back(); };
   // With times, dates have the order of their characters, but '31.01.2024 10:00' is invalid.
   const bool areDates = a.text.find('-') == 4 && b.text.find('-') == 4,
              areSorted =
                  a.text.size() == b.text.size() && (a.text.empty() || first.value->isText || areDates);
-  if ((isOrder(first) || isOrder(second)) && !areSorted) return {};
+  if ((first.IsOrder() || second.IsOrder()) && !areSorted) return {};
   const Text x = U'(' + Text(text.Whole(a)) + U')', y = U'(' + Text(text.Whole(b)) + U')';
   const std::optional<bool> isLess = Evaluate(text, x + U" < " + y), isMore = Evaluate(text, x + U" > " + y);
   return isLess && isMore ? std::optional(*isMore - *isLess) : std::nullopt;
@@ -214,13 +223,16 @@ bool IsChain(const Node& node) {
          node.arguments[1]->arguments[0]->isShared;
 }
 
+// Whether a value begins again after its last one: month(day), mod(at, 86400)
+bool IsRound(const Node& value) {
+  return Is(value, Opcode::Modulo) || (IsOfDates(value) && !Is(value, Opcode::Year));
+}
+
 // Whether two conditions on the same value, such as region <> 'East' or region <> 'West', age > 18 or age <
 // 65 and region = 'East' and region = 'West', are always or never true, unlike with the other operator.
 bool IsWithWrongOperator(const AnalyzedText& text, const Node& node) {
   if (!IsJoined(node)) return false;
-  const Node& left = *node.arguments[0];
-  const Limit a = ReadLimit(text, left.kind == node.kind ? *left.arguments[1] : left),
-              b = ReadLimit(text, *node.arguments[1]);
+  const auto [a, b] = ReadLimits(text, node);
   const bool haveSame = a.value && b.value && text.Whole(*a.value) == text.Whole(*b.value);
   const std::optional<int> order = haveSame ? Order(text, a, b) : std::nullopt;
   if (!order) return false;
@@ -234,6 +246,17 @@ bool IsWithWrongOperator(const AnalyzedText& text, const Node& node) {
     isNever &= !(meetsA && meetsB);
   }
   return isAlways != isNever && (node.kind == Node::Or ? isAlways : isNever);
+}
+
+// Whether the other operator is certainly meant, as in region = 'East' and region = 'West' and month(day) >=
+// 11 and month(day) <= 2. In day >= '2024-05-01' and day < '2024-04-01', a date may be wrong.
+bool MeansOtherOperator(const AnalyzedText& text, const Node& node) {
+  const Node& left = *node.arguments[0];
+  const auto [begin, end] = text.RangeOf(left);
+  const bool isEnclosed = text.Whole(left).size() < end - begin;
+  if (left.kind == node.kind && isEnclosed) return false;  // (member and city = 'Rome') and city = 'Bonn'
+  const auto [a, b] = ReadLimits(text, node);
+  return node.kind == Node::Or || (a.IsOrder() == b.IsOrder() && (!a.IsOrder() || IsRound(*a.value)));
 }
 
 }  // namespace
@@ -349,32 +372,28 @@ void CheckConditions(const AnalyzedText& text) {
 void CheckOperators(const AnalyzedText& text) {
   std::vector<Correction> corrections;
   const Node *first = nullptr, *last = nullptr;
+  bool isCertain = true;
   for (const Node& node : text.Nodes()) {
     if ((last && node.arguments[0] != last) || !IsWithWrongOperator(text, node)) continue;
-    if (IsChain(node)) {  // 9 <= price <= 3
-      const auto& [value, from, meetsFrom] = ReadLimit(text, *node.arguments[0]);
-      const auto& [same, to, meetsTo] = ReadLimit(text, *node.arguments[1]);
-      const Text whole(text.Whole(*value)), begin(text.Whole(*from)), end(text.Whole(*to));
-      const bool isRound = IsOfDates(*value) && !Is(*value, Opcode::Year) && meetsFrom.back();
-      throw LikelyMistake(text.Whole(node), U" is true for no value. Write: ",
-                          isRound  // 11 <= month(day) <= 2
-                              ? text.With(text.Replace(
-                                    node, U'(' + whole + (meetsFrom[1] ? U" >= " : U" > ") + begin + U" or " +
-                                              whole + (meetsTo[1] ? U" <= " : U" < ") + end + U')'))
-                              : text.WithAll({text.Replace(*from, end), text.Replace(*to, begin)}));
-    }
     if (!first) first = &node;
     last = &node;
-    const Token word = TokensAt(text, text.RangeOf(*node.arguments[0]).end).second;
-    corrections.push_back(Replace(text.Written(), word.position, word.end, IsOr(word) ? U"and" : U"or"));
+    isCertain &= MeansOtherOperator(text, node);
+    const std::size_t place = text.RangeOf(*node.arguments[0]).end;
+    if (IsChain(node)) {  // 11 <= month(day) <= 2
+      const Node& value = *node.arguments[1]->arguments[0];
+      corrections.push_back({place, place, U" or " + Text(text.Whole(value))});
+    } else {
+      const Token word = TokensAt(text, place).second;
+      corrections.push_back(Replace(text.Written(), word.position, word.end, IsOr(word) ? U"and" : U"or"));
+    }
   }
   if (!first) return;
   const bool isOr = first->kind == Node::Or;
   const Node* left = first->arguments[0];
   if (left->kind == Node::And && !IsChain(*left)) left = left->arguments[1];
   if (!isOr) Enclose(text, {text.RangeOf(*left).begin, text.RangeOf(*last).end}, corrections);
-  throw LikelyMistake(U"With \"", isOr ? U"or" : U"and", U"\", this is true for ",
-                      isOr ? U"all values" : U"no value", U". Write: ", text.WithAll(std::move(corrections)));
+  throw LikelyMistake(text.Whole(*last), isOr ? U" is true for all rows." : U" is true for no row.",
+                      isCertain ? U" Write: " + text.WithAll(std::move(corrections)) : Text());
 }
 
 // price < 3 || price > 9, where || joins 3 and `price`, since it has a higher precedence than comparisons
