@@ -32,8 +32,10 @@ void CheckTimes(const AnalyzedText& text) {
     corrections.push_back(text.Replace(*its.value, U"mod(" + Text(text.Whole(*its.value)) + U", 86400)"));
     corrections.push_back({its.place.begin, its.place.end, InDigits(time->seconds)});
   }
-  if (!corrections.empty())
-    throw LikelyMistake(U"To compare times of the day, write: ", text.WithAll(std::move(corrections)));
+  if (corrections.empty()) return;
+  const Text advice = text.WithAll(std::move(corrections));
+  CheckOperators(AnalyzedText(text, advice));  // '17:00' <= start < '02:00'
+  throw LikelyMistake(U"To compare times of the day, write: ", advice);
 }
 
 WholeDays FindWholeDays(const AnalyzedText& text) {

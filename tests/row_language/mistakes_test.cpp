@@ -612,6 +612,9 @@ TEST(Mistakes, TextsThatAreComparedInAnotherFormAreNoted) {
 TEST(Mistakes, TimesOfTheDayAreFoundInDates) {
   EXPECT_EQ(Mistake(U"'08:00' <= at < '9:30' and units = 1"),
             U"To compare times of the day, write: 28800 <= mod(at, 86400) < 34200 and units = 1");
+  EXPECT_EQ(Mistake(U"'22:00' <= at < '6:00' and units = 1"),
+            U"79200 <= mod(at, 86400) < 21600 is true for no row. Write: (79200 <= mod(at, 86400) or mod(at, "
+            U"86400) < 21600) and units = 1");
   EXPECT_EQ(Mistake(U"late = '10 pm'; night = at > late", Purpose::Program),
             U"To compare times of the day, write: late = 79200; night = mod(at, 86400) > late");
   EXPECT_EQ(Mistake(U"when > '08:00'"), U"\"08:00\" isn't a date. Write dates as '2005-01-31'.");
