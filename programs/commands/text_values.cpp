@@ -75,6 +75,7 @@ void FindDates(const std::set<std::string>& texts, const Text& column, TextValue
                        (isYearFirst ? ", or compute numbers such as 20240131." : "."));
   found.date = Decode(date);
   found.areSorted = isYearFirst && forms.size() == 1 && date.size() == 10;
+  found.unit.clear();  // all may end with -12-31
 }
 
 namespace {

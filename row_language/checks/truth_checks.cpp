@@ -105,9 +105,11 @@ std::vector<Correction> JoinTexts(const AnalyzedText& text, const Node& part) {
       Is(operation, Opcode::Add) ? JoinTexts(text, operation) : std::vector<Correction>();
   if (!joins.empty()) {
     sentence += U" To concatenate texts, write: " + text.WithAll(joins);
-  } else if (const TextValues values = text.TextsOf(operand); values.HaveUnits()) {
+  } else if (const TextValues& values = text.TextsOf(operand); values.HaveUnits()) {
     sentence += U" To convert them, write: " +
                 text.With(text.Replace(operand, WithoutUnit(text.Spelling(operand), values)));
+  } else if (!values.dates.empty()) {
+    sentence += U" To use dates, " + values.dates;
   }
   throw LikelyMistake(sentence);
 }

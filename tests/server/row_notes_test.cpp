@@ -403,9 +403,10 @@ TEST_F(RowNotes, LongNumbersKeepTheirDigits) {
 
 // Ranges, lists, decimals and times are read as people write them.
 TEST_F(RowNotes, ConstantsAreJudgedByTheValues) {
-  Run("printf 'id,temp,rate,day,run,swim,account,late,paid,month\\n"
-      "1,-5,1.7,2024-06-01,45:10,1:59.75,1.200,0,1,9/87\\n"
-      "2,3,1,2024-06-02,1:02:33,1:58.02,4400,1,1,10/87\\n3,7,7,,1:10:00,2:03.10,x,1,0,1/88\\n' > " +
+  Run("printf 'id,temp,rate,day,run,swim,account,late,paid,month,until\\n"
+      "1,-5,1.7,2024-06-01,45:10,1:59.75,1.200,0,1,9/87,2017-12-31\\n"
+      "2,3,1,2024-06-02,1:02:33,1:58.02,4400,1,1,10/87,2018-12-31\\n"
+      "3,7,7,,1:10:00,2:03.10,x,1,0,1/88,k.A.\\n' > " +
       file + "; zolt load " + file + " v");
   const std::pair<std::string, std::string> kCases[] = {
       {"temp = 0-5", "To select a range, write: 0 <= temp <= 5"},
@@ -423,6 +424,7 @@ TEST_F(RowNotes, ConstantsAreJudgedByTheValues) {
        "\"account\" contains texts such as \"x\", but is compared with a number. Put text in"},
       {"late = ~paid", "v: 2 rows deleted."},
       {"'10/87' <= month < '11/90'", "Texts are compared by their characters, not by numbers in them"},
+      {"year(until) < 2018", "\"until\" contains texts that aren't numbers. To use dates, load the table"},
   };
   for (const auto& [clause, result] : kCases) {
     EXPECT_THAT(Run("zolt delete-rows v --where \"" + clause + '"').text, testing::StartsWith(result))
