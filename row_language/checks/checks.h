@@ -125,6 +125,11 @@ Text ConvertDate(const AnalyzedText& text, const Node& date);   // a call that r
 
 // text_order.cpp: texts whose characters have another order than the numbers and times in them
 void NoteOrderOfTexts(const AnalyzedText& text, std::vector<Note>& notes);
+// For each comparison, a clause for the rows in which its result isn't what is meant.
+using WrongRows = std::map<const Node*, Text>;
+// Leaves out those rows of a comparison for which the rest of the condition decides.
+Text RowsThatMatter(const AnalyzedText& text, const Node& comparison, const Text& rows,
+                    const WrongRows& wrong);
 
 // function_checks.cpp: arguments that mean something else in other languages
 void CheckStatistic(const AnalyzedText& text, const Node& node);

@@ -181,7 +181,7 @@ void NoteRoundingErrors(const AnalyzedText& text, const Node& node, std::vector<
   notes.push_back(
       {.sentence = U"Some values differ only by rounding errors. To treat them as equal, write: " +
                    text.WithAll(std::move(corrections)),
-       .rows = rows,
+       .rows = RowsThatMatter(text, node, rows, {{&node, rows}}),
        .refusal = Note::OfChanges});
 }
 

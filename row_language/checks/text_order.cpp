@@ -303,11 +303,8 @@ bool SelectBeginnings(const std::vector<ComparedText>& all, const ComparedText& 
          });
 }
 
-// For each comparison, a clause for the rows in which its characters decide otherwise than meant.
-using Wrong = std::map<const Node*, Text>;
-
 // A condition as it is meant.
-Text Meant(const AnalyzedText& text, const Node& condition, const Wrong& wrong) {
+Text Meant(const AnalyzedText& text, const Node& condition, const WrongRows& wrong) {
   const auto& [first, second, third] = condition.arguments;
   if (condition.kind == Node::Not) return U"(not " + Meant(text, *first, wrong) + U')';
   if (IsJoined(condition))
@@ -320,6 +317,13 @@ Text Meant(const AnalyzedText& text, const Node& condition, const Wrong& wrong) 
 
 }  // namespace
 
+Text RowsThatMatter(const AnalyzedText& text, const Node& comparison, const Text& rows,
+                    const WrongRows& wrong) {
+  const Node& condition = ConditionWith(text, comparison);
+  const Text written = &condition == &comparison ? Text() : text.InClauses(condition);
+  return written.empty() ? rows : U'(' + rows + U") and " + written + U" ~= " + Meant(text, condition, wrong);
+}
+
 void NoteOrderOfTexts(const AnalyzedText& text, std::vector<Note>& notes) {
   constexpr std::size_t kMost = 8;  // comparisons, all of which each note repeats
   for (const Node& node : text.Nodes()) NoteColumns(text, node, notes);
@@ -327,7 +331,7 @@ void NoteOrderOfTexts(const AnalyzedText& text, std::vector<Note>& notes) {
   if (all.size() > kMost) std::erase_if(all, [](const ComparedText& its) { return !its.IsOrdered(); });
   const bool areMany = all.size() > kMost;
   if (areMany) all.erase(all.begin() + kMost, all.end());
-  Wrong wrong;
+  WrongRows wrong;
   std::vector<std::pair<const Node*, Note>> found;  // with their comparisons
   for (const ComparedText& its : all) {
     NoteAbsent(text, all, its, notes);
@@ -352,10 +356,7 @@ void NoteOrderOfTexts(const AnalyzedText& text, std::vector<Note>& notes) {
   }
   for (auto& [comparison, note] : found) {
     // Ranges such as '10a' <= class <= '10b' are right although 9b isn't less than '10a'.
-    const Node& condition = ConditionWith(text, *comparison);
-    const Text written = &condition == comparison || areMany ? Text() : text.InClauses(condition);
-    if (!written.empty())
-      note.rows = U'(' + note.rows + U") and " + written + U" ~= " + Meant(text, condition, wrong);
+    if (!areMany) note.rows = RowsThatMatter(text, *comparison, note.rows, wrong);
     notes.push_back(std::move(note));
   }
 }

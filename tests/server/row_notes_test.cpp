@@ -373,8 +373,8 @@ TEST_F(RowNotes, ComputedColumnsAreNotExact) {
   EXPECT_EQ(Run("zolt count c --where 'total >= 435'").text, note + "round(total, 1e-9) >= 435\n0\n");
   EXPECT_THAT(Run("zolt delete-rows c --where 'total <> paid'").text,
               testing::StartsWith(note + "round(total, 1e-9) <> round(paid, 1e-9)\nNothing was changed."));
-  EXPECT_EQ(Run("zolt delete-rows c --where 'round(total, 1e-9) <> round(paid, 1e-9)'").text,
-            "c: 0 rows deleted.\n");
+  for (const std::string clause : {"round(total, 1e-9) <> round(paid, 1e-9)", "total <> paid and qty = 2"})
+    EXPECT_EQ(Run("zolt delete-rows c --where '" + clause + "'").text, "c: 0 rows deleted.\n");
 }
 
 // Accounts with more digits than numbers are texts, which calculations and --number round.
