@@ -92,10 +92,11 @@ void NoteDifferences(const AnalyzedText& text, std::vector<Note>& notes) {
     if (difference.opcode != Opcode::Subtract || text.HasDates(difference)) return;
     const Node &from = *difference.arguments[0], &to = *difference.arguments[1];
     const bool haveTimes = std::max(text.DatesOf(from), text.DatesOf(to)) == DateKind::DateTimes;
-    if (!haveTimes || !text.IsWritten(from) || !text.IsWritten(to) || !isInDays()) return;
-    notes.push_back({.sentence = U"Differences of times are in seconds. For days, write: (" +
-                                 Text(text.Spelling(from)) + U" - " + Text(text.Spelling(to)) +
-                                 U") / 86400"});
+    const Text seconds = haveTimes ? text.InClauses(difference) : Text();
+    if (seconds.empty() || !text.IsWritten(from) || !text.IsWritten(to) || !isInDays()) return;
+    notes.push_back({U"Differences of times are in seconds. For days, write: (" + Text(text.Spelling(from)) +
+                         U" - " + Text(text.Spelling(to)) + U") / 86400",
+                     U"abs" + seconds + U" >= 86400"});
   };
   for (const Statement& each : text.Statements()) {
     if (each.kind != Statement::Assign) continue;

@@ -208,17 +208,19 @@ TEST_F(InputKinds, DatesWithoutQuotesArentDivisions) {
 
 // What may be intended isn't refused.
 TEST_F(InputKinds, UnitsOfDatesAreNoted) {
-  const std::string inSeconds = "Differences of times are in seconds. For days, write: (at - day) / 86400\n";
+  const std::string inSeconds =
+      "Differences of times are in seconds. For days, write: (at - '2024-01-10') / 86400\n";
   const std::pair<std::string, std::string> kCases[] = {
-      {"count t --where 'at - day > 5'", inSeconds + "3\n"},
+      {"count t --where 'at - day > 5'", "3\n"},
+      {"count t --where \"at - '2024-01-10' > 5\"", inSeconds + "3\n"},
       {"count t --where '(at - day) / 86400 > 0.5'", "2\n"},
-      {"derive t 'slow = at - day > 5' --csv", inSeconds + "slow\n1\n1\n1\n"},
-      {"columns t 'slow = at - day > 5'", inSeconds + "t: 3 rows, 6 columns.\n"},
+      {"derive t \"slow = at - '2024-01-10' > 5\" --csv", inSeconds + "slow\n1\n1\n1\n"},
+      {"columns t \"slow = at - '2024-01-10' > 5\"", inSeconds + "t: 3 rows, 6 columns.\n"},
       {"derive t 'label = \"Day \" || day' --where 'n = 1' --csv",
        "\"||\" writes dates as numbers. To convert them, write: put(day, E8601DA10.)\nlabel\nDay 23386\n"},
       {"derive t 'label = \"Day \" || put(day, E8601DA10.)' --where 'n = 1' --csv",
        "label\nDay 2024-01-11\n"},
-      {"load " + file + " u --where 'at - day > 5'", "u: 3 rows, 5 columns.\n" + inSeconds},
+      {"load " + file + " u --where \"at - '2024-01-10' > 5\"", "u: 3 rows, 5 columns.\n" + inSeconds},
       {"count t --where \"at >= '2024-01-14' - 2\"", "2\n"},
       {"count t --where '2024/01/10 + 2 <= at < 1 + 2024-01-12'", "1\n"},
       {"update t \"at = '2024-01-10' + 3\" --where \"at > '2024-01-13' - 1 * 3600\"", "t: 1 row updated.\n"},

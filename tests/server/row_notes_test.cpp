@@ -310,6 +310,7 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
       {"'DE1' <= nuts < 'DE2'", "s: 2 rows deleted."},
       {"account >= '45'", "s: 2 rows deleted."},
       {"zip < '1'", "s: 1 row deleted."},
+      {"'12' <= art < '13'", "s: 2 rows deleted."},
   };
   for (const auto& [clause, result] : kCases) {
     EXPECT_THAT(Run("zolt delete-rows s --where \"" + clause + '"').text, testing::StartsWith(result))
@@ -437,8 +438,8 @@ TEST_F(RowNotes, ConstantsAreJudgedByTheValues) {
 
 // Times are in seconds, but columns of days are not.
 TEST_F(RowNotes, DaysAreNotMixedWithSeconds) {
-  Run("printf 'pickup,due,days\\n2024-07-08 05:45,2024-07-10 05:45,2\\n2024-07-02 14:15,2024-07-09 "
-      "14:15,7\\n' > " +
+  Run("printf 'pickup,due,days,seen\\n2024-07-08 05:45,2024-07-10 05:45,2,2024-07-08 06:15\\n"
+      "2024-07-02 14:15,2024-07-09 14:15,7,2024-07-02 14:15\\n' > " +
       file + "; zolt load " + file + " d");
   const std::string difference =
                         "Differences of times are in seconds. For days, write: (due - pickup) / 86400\n",
@@ -446,10 +447,11 @@ TEST_F(RowNotes, DaysAreNotMixedWithSeconds) {
   const std::pair<std::string, std::string> kCases[] = {
       {"count d --where 'due - pickup > days'", difference + "2\n"},
       {"count d --where 'due - pickup in (2 7)'", difference + "0\n"},
-      {"update d 'days = due - pickup' --where 'days = 1'", difference},
+      {"count d --where 'seen - pickup > 30'", "1\n"},
       {"update d 'due = pickup + days' --where 'days = 1'", sum + "due = pickup + days * 86400\n"},
       {"derive d 'seconds = due - pickup' --csv", "seconds\n172800\n604800\n"},
       {"columns d 'late_days = due - pickup'", difference},
+      {"update d 'days = due - pickup'", difference},
   };
   for (const auto& [command, result] : kCases)
     EXPECT_THAT(Run("zolt " + command).text, testing::StartsWith(result)) << command;
