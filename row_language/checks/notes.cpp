@@ -186,6 +186,17 @@ void NoteRoundingErrors(const AnalyzedText& text, const Node& node, std::vector<
        .refusal = Note::OfChanges});
 }
 
+// The rows in which a sum and the time that it is compared with are a day or more apart, unlike in ended >
+// started + 30 for runs of minutes. All rows for other sums.
+Text DaysApart(const AnalyzedText& text, const Node& sum) {
+  for (const Node& node : text.Nodes()) {
+    if (!IsComparison(node) || (node.arguments[0] != &sum && node.arguments[1] != &sum)) continue;
+    const Text first = text.InClauses(*node.arguments[0]), second = text.InClauses(*node.arguments[1]);
+    if (!first.empty() && !second.empty()) return U"abs(" + first + U" - " + second + U") >= 86400";
+  }
+  return U"1";
+}
+
 // shipped > ordered + 30, shipped > '2005-01-31 10:00' + 30, shipped > ordered + days
 void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
   const auto isTime = [&](const Node& value) {
@@ -194,17 +205,20 @@ void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
     return isLiteral || text.DatesOf(value) == DateKind::DateTimes;
   };
   std::vector<Correction> days;
+  Text rows;
   for (const Node& node : text.Nodes()) {
     if (!IsSum(node)) continue;
     for (const auto& [time, number] : BothOrders(node)) {
       if (!isTime(*time) || !AreDays(text, *number)) continue;
       const std::size_t end = text.RangeOf(*number).end;
+      rows += (days.empty() ? U"" : U" or ") + DaysApart(text, node);
       days.push_back({end, end, U" * 86400"});
     }
   }
   if (days.empty()) return;
-  notes.push_back({.sentence = U"Numbers that are added to times are seconds. For days, write: " +
-                               text.WithAll(std::move(days))});
+  notes.push_back(
+      {U"Numbers that are added to times are seconds. For days, write: " + text.WithAll(std::move(days)),
+       rows});
 }
 
 // at <= '2024-03-31', which leaves out nearly all of this day

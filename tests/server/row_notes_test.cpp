@@ -448,9 +448,12 @@ TEST_F(RowNotes, DaysAreNotMixedWithSeconds) {
       {"count d --where 'due - pickup > days'", difference + "2\n"},
       {"count d --where 'due - pickup in (2 7)'", difference + "0\n"},
       {"count d --where 'seen - pickup > 30'", "1\n"},
-      {"update d 'due = pickup + days' --where 'days = 1'", sum + "due = pickup + days * 86400\n"},
+      {"count d --where 'seen > pickup + 30'", "1\n"},
+      {"count d --where 'due > pickup + 30'", sum + "due > pickup + 30 * 86400\n2\n"},
+      {"count d --where \"due < '2024-07-08 10:00' + 7\"", sum + "due < '2024-07-08 10:00' + 7 * 86400\n0\n"},
       {"derive d 'seconds = due - pickup' --csv", "seconds\n172800\n604800\n"},
       {"columns d 'late_days = due - pickup'", difference},
+      {"update d 'due = pickup + days' --where 'days = 2'", sum + "due = pickup + days * 86400\n"},
       {"update d 'days = due - pickup'", difference},
   };
   for (const auto& [command, result] : kCases)
