@@ -333,12 +333,13 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     const Text read = CheckInput(written);
     CheckIsCondition(text, hasRows);
     Replace(*command.get_option("--where"), {Encode(read)});
-    const bool isChange = name == "delete-rows" || name == "update", areDeleted = name == "restore-rows";
+    const bool areDeleted = name == "restore-rows";
     const UseOfRows use = name == "purge-rows"            ? UseOfRows::Purge
-                          : isChange                      ? UseOfRows::Change
+                          : name == "update"              ? UseOfRows::Change
+                          : name == "delete-rows"         ? UseOfRows::Delete
                           : name == "count" && by.empty() ? UseOfRows::Count
                                                           : UseOfRows::Read;
-    if (use >= UseOfRows::Change) CheckDependsOnRows(written, name, table.front());
+    if (use >= UseOfRows::Delete) CheckDependsOnRows(written, name, table.front());
     for (const std::string& source : sources) PrintNotes(server, {source, read}, written, use);
     if (sources.empty() && !areDeleted) PrintNotes(server, {table.front(), read}, written, use);
   }

@@ -290,7 +290,7 @@ void TellGeneral(const std::vector<Note>& notes, UseOfRows use, const std::strin
   }
   std::string refused = WithoutControls(Encode(first->sentence));
   if (use == UseOfRows::Load) return PrintInfo(refused);
-  if (use >= UseOfRows::Change) refused += "\nNothing was changed.";
+  if (use >= UseOfRows::Delete) refused += "\nNothing was changed.";
   if (use >= UseOfRows::Change && first->refusal < Note::OfAll) {
     const std::string columns = "zolt columns " + ForShell(table) + ' ';
     refused += isClause

@@ -10,8 +10,9 @@
 
 namespace zolt {
 
-// What a command does with the rows that a condition selects. Those of `Load` are in the table already.
-enum class UseOfRows { Load, Read, Count, Change, Purge };
+// What a command does with the rows that a condition selects. Those of `Load` are in the table already, and
+// those of `Delete` can be restored.
+enum class UseOfRows { Load, Read, Count, Delete, Change, Purge };
 
 // A sentence about a condition that is true for all rows or for none.
 std::string SameForAll(bool truth);

@@ -174,7 +174,7 @@ TEST_F(RowNotes, NamesOfColumnsAreKept) {
   for (const std::string name : {"rows", "note", "short", "stop"}) {
     const std::string column = "__" + name + "_0";
     Run("printf '" + column + ",a,b\n7,8,2\n7,5,0\n' > " + file + "; zolt load " + file + " named --replace");
-    EXPECT_THAT(Run("zolt delete-rows named --where 'a / b < 5'").text,
+    EXPECT_THAT(Run("zolt purge-rows named --where 'a / b < 5'").text,
                 testing::HasSubstr("Nothing was changed"));
     EXPECT_THAT(Run("zolt update named 'a = a / b'").text, testing::HasSubstr("Nothing was changed"));
     Run("zolt update named 'length v $1; v = substr(\"ab\", 1, 1); if v = \"a\" then b = 3'");
@@ -244,7 +244,7 @@ TEST_F(RowNotes, UpdatesMayClearValuesInOtherBranches) {
 
 TEST_F(RowNotes, RowsAreOnlyChangedIfACalculationHasAResult) {
   const std::string clause = "--where 'rank + 0 <= 2'";
-  for (const std::string command : {"delete-rows t ", "purge-rows t ", "update t 'id = 9' "}) {
+  for (const std::string command : {"purge-rows t ", "update t 'id = 9' "}) {
     const Answer answer = Run("zolt " + command + clause);
     EXPECT_EQ(
         answer.text,
@@ -259,8 +259,9 @@ TEST_F(RowNotes, RowsAreOnlyChangedIfACalculationHasAResult) {
   const std::string certain = "((price < 3 and not missing(price)) or (region = 'West'))";
   EXPECT_THAT(Run("zolt purge-rows t --where \"price < 3 or region = 'West'\"").text,
               testing::HasSubstr("To keep such rows, write: --where \"" + certain + "\"\n"));
-  EXPECT_THAT(Run("zolt delete-rows t --where 'abs(price - 5) < 4'").text,
-              testing::EndsWith("t: 3 rows deleted.\n"));  // only tells that a price is missing
+  EXPECT_EQ(Run("zolt delete-rows t --where 'abs(price - 5) < 4'").text,  // which can be restored
+            "1 of the selected rows has no value in \"abs(price - 5)\": missing values are less than all "
+            "others.\nt: 3 rows deleted.\n");
 }
 
 // Rows are only changed if a comparison of texts selects what it says.
@@ -288,15 +289,15 @@ TEST_F(RowNotes, TextsAreComparedAsTheyAreInTheTable) {
       {"due > '2024-06-16' or zip = ''",
        "Words are greater than '2024-06-16'. To leave them out, write: (due > '2024-06-16' and due < ':') or "
        "zip "
-       "= ''\nNothing was changed. If this is intended, choose the rows by a column: zolt columns s"},
+       "= ''\ns: 2 rows deleted."},
       {"due > '2024-06-16' and due < ':'", "s: 1 row deleted."},
-      {"pay <> 'out'", "pay" + isNever + "lower(pay) <> 'out'\nNothing was changed."},
+      {"pay <> 'out'", "pay" + isNever + "lower(pay) <> 'out'\ns: 3 rows deleted."},
       {"not (upper(pay) in ('out'))", "upper(pay) is never 'out', so this leaves out no row."},
       {"pay <> 'Out'", "s: 2 rows deleted."},
-      {"pay <> 'O'", "pay is never 'O', so this leaves out no row.\nNothing was changed."},
+      {"pay <> 'O'", "pay is never 'O', so this leaves out no row.\ns: 3 rows deleted."},
       {"pay not in ('Out' 'in')",
        "pay is never 'in'. To ignore capitals, write: "
-       "lower(pay) not in ('out' 'in')\nNothing was changed."},
+       "lower(pay) not in ('out' 'in')\ns: 2 rows deleted."},
       {"pay <> 'lost' and class = '5a'",
        "pay is never 'lost', so this leaves out no row.\ns: 1 row deleted."},
       {"pay not in ('Out' 'out' 'Outside')", "s: 2 rows deleted."},
@@ -372,7 +373,7 @@ TEST_F(RowNotes, ComputedColumnsAreNotExact) {
       " c; zolt columns c 'total = price * qty'");
   const std::string note = "Some values differ only by rounding errors. To treat them as equal, write: ";
   EXPECT_EQ(Run("zolt count c --where 'total >= 435'").text, note + "round(total, 1e-9) >= 435\n0\n");
-  EXPECT_THAT(Run("zolt delete-rows c --where 'total <> paid'").text,
+  EXPECT_THAT(Run("zolt update c 'qty = 1' --where 'total <> paid'").text,
               testing::StartsWith(note + "round(total, 1e-9) <> round(paid, 1e-9)\nNothing was changed."));
   for (const std::string clause : {"round(total, 1e-9) <> round(paid, 1e-9)", "total <> paid and qty = 2"})
     EXPECT_EQ(Run("zolt delete-rows c --where '" + clause + "'").text, "c: 0 rows deleted.\n");
