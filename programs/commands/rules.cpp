@@ -174,7 +174,12 @@ void Score(const ServerAddress& server, const RulesOptions& options) {
   if (options.into.empty()) AskDrop(server, scored);
 }
 
-std::string WhyNothing(const ServerAddress& server, const RulesOptions& options, double least) {
+std::string WhyNothing(const ServerAddress& server, const RulesOptions& options, double least,
+                       bool hasPairs) {
+  if (hasPairs) {
+    return "No rules: none reaches the minimum confidence (--confidence " +
+           ReadableNumber(options.confidence) + ").";
+  }
   const std::string what = options.time.empty() ? "No rules: " : "No sequences: ";
   const std::vector<Text> basket{Decode(options.basket)};
   const auto groups = AskDistinct(server, options.Selected(), basket);
@@ -184,10 +189,7 @@ std::string WhyNothing(const ServerAddress& server, const RulesOptions& options,
            " the right --basket column?";
   }
   return what + "no two items occur together in " + CountText(static_cast<std::int64_t>(least), "basket") +
-         " (--support " + ReadableNumber(options.support.value_or(least)) + ")" +
-         (options.time.empty()
-              ? ", or their confidence is too low (--confidence " + ReadableNumber(options.confidence) + ")."
-              : ".");
+         " (--support " + ReadableNumber(options.support.value_or(least)) + ").";
 }
 
 // Reports the limits with which the server has avoided too many results.
@@ -251,21 +253,22 @@ void AddRules(CLI::App& command, const ServerAddress& server) {
     BasketRequest request = options->Request();
     SetSupport(server, *options, request.parameters);
     const BasketResult answer = AskRules(server, options->Selected(), request);
-    if (answer.temporaryTables.empty()) {
+    const std::string made = answer.temporaryTables.empty() ? "" : answer.temporaryTables.back();
+    const std::int64_t count = made.empty() ? 0 : AskNumRows(server, {made});
+    if (count == 0) {
+      if (!made.empty()) AskDrop(server, made);
       const double least = ChosenLimit(answer.summary, kMinimumSupport, request.parameters.minSupport);
-      const std::string nothing = WhyNothing(server, *options, least);
+      const std::string nothing = WhyNothing(server, *options, least, !made.empty());
       if (!options->into.empty()) throw std::runtime_error(nothing);
       if (TextTable::IsForPeople()) return PrintMessage(nothing);
       return areRules ? PrintRules(QJTable(U"")) : PrintSequences(QJTable(U""));
     }
-    const std::string& made = answer.temporaryTables.back();
     RowRequest rows{.rows = {made}, .count = options->output.Most()};
     using Order = std::vector<Grouping::Order>;
     rows.order = areRules ? Order{{U"_Lift_", true}, {U"_SetCount_", true}} : Order{{U"_Count_", true}};
     rows.columns = areRules ? std::vector<Text>{U"_Rule_", U"_SetCount_", U"_Confidence_", U"_Lift_"}
                             : std::vector<Text>{U"_Sequ_", U"_Count_"};
     const QJTable found = AskRows(server, rows, {areRules ? "tnnn" : "tn"});
-    const std::int64_t count = AskNumRows(server, {made});
     options->into.empty() ? AskDrop(server, made) : SaveResult(server, made, options->into);
     PrintLimits(*options, request.parameters, answer.summary);
     areRules ? PrintRules(found) : PrintSequences(found);

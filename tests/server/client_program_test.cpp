@@ -1491,6 +1491,22 @@ TEST_F(ClientProgram, FindsRulesDespiteLargeBaskets) {
               testing::HasSubstr("none of 2 baskets has two items"));
 }
 
+TEST_F(ClientProgram, ExplainsWhyThereAreNoRules) {
+  Run("(echo who,what; for i in 1 2 3; do echo $i,tea; echo $i,milk; echo 1$i,tea; echo 2$i,tea; echo "
+      "3$i,milk; "
+      "echo 4$i,milk; done) > " +
+      file + "; zolt load " + file + " t");
+  const std::string command = "zolt rules t --basket who --item what ";
+  for (const auto& [options, reason] :
+       {std::pair("", "none reaches the minimum confidence (--confidence 0.5)."),
+        std::pair("--support 4", "no two items occur together in 4 baskets (--support 4).")}) {
+    EXPECT_EQ(Run(command + options).text, std::string("No rules: ") + reason + '\n');
+    EXPECT_EQ(Run(command + options + " --csv").text, "rule,baskets,confidence,lift\n");
+    EXPECT_EQ(Run(command + options + " --into made").exitCode, 1) << options;
+  }
+  EXPECT_EQ(Run("zolt tables --csv | wc -l").text, "2\n");
+}
+
 // There are too many pairs of items to find them all.
 TEST_F(ClientProgram, CountsBasketsDespiteAHugeOne) {
   Run("(echo who,what; seq -f 1,%.0f 60000; for i in 2 3 4 5 6 7 8 9; do echo $i,tea; echo $i,milk; done) "
