@@ -121,8 +121,8 @@ class LeidenSearch {
     for (const double degree : degrees) sum -= degree * degree;
     return sum / (allEnds * allEnds);
   }
-  // The modularity that random numbers of edges reach.
-  double ByChance() const { return std::sqrt(graph.size / allEnds); }
+  // The modularity that random numbers of edges reach, which is less in small graphs, as simulations show.
+  double ByChance() const { return std::sqrt(graph.size / allEnds) * (1 - 3.0 / graph.size); }
 
   // Improves the communities of all vertices, and returns by how much their modularity has risen. Other seeds
   // find other improvements. With seed 0, communities aren't divided before they are merged (Louvain
@@ -271,11 +271,15 @@ bool FindBest(const GraphView& graph, const CommunityOptions& options, std::span
 
 void MaximizeModularity(const GraphView& graph, const CommunityOptions& options,
                         std::span<std::uint32_t> found) {
-  if (graph.counts && FindBest(graph, options, found)) return;
-  // The numbers of edges only differ by chance.
+  if (FindBest(graph, options, found) || !graph.counts) return;
+  // The numbers of edges may only differ by chance. The distinct edges decide if they form communities, or
+  // only one.
   GraphView distinct = graph;
   distinct.counts = nullptr;
-  FindBest(distinct, options, found);
+  Groups others = AllApart(graph.size);
+  if (FindBest(distinct, options, others) || NumberByFirstUse(others) == 1) {
+    std::ranges::copy(others, found.begin());
+  }
 }
 
 }  // namespace zolt

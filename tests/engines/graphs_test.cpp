@@ -30,11 +30,11 @@ using Pairs = std::vector<std::pair<std::uint32_t, std::uint32_t>>;
 
 class GraphsWithoutServer : public testing::Test {
  protected:
-  GraphParts Parts(const Pairs& pairs, std::uint32_t vertices) {
+  GraphParts Parts(const Pairs& pairs, std::uint32_t vertices, StoredEdges stored = StoredEdges::Distinct) {
     std::vector<std::vector<GraphEdge>> edges(2);
     for (const auto& [from, to] : pairs) edges[from % 2].push_back({to, from, {}});
     GraphParts parts;
-    EXPECT_TRUE(FindHypergroups(itself->World(), pool, edges, vertices, parts).Ok());
+    EXPECT_TRUE(FindHypergroups(itself->World(), pool, edges, vertices, parts, stored).Ok());
     return parts;
   }
   std::vector<std::uint32_t> Communities(const GraphParts& parts, const CommunityOptions& options) {
@@ -394,6 +394,33 @@ TEST_F(GraphsWithoutServer, HaveCommunities) {
     EXPECT_GT(right, found.size() * 9 / 10) << algorithm;
   }
   EXPECT_EQ(std::ranges::max(Communities(Parts(planted, kGroups * kMembers), {.most = 3})), 2u);
+}
+
+TEST_F(GraphsWithoutServer, CountEdgesForCommunitiesUnlessByChance) {
+  struct Case {
+    const char* name;
+    std::uint32_t size, communities;
+    std::uint32_t (*count)(std::uint32_t a, std::uint32_t b);  // of edges, for a < b
+  };
+  const Case cases[] = {
+      {"two circles with single edges between them", 8, 2,
+       [](std::uint32_t a, std::uint32_t b) {
+         return a / 4 == b / 4 ? 4 * ((a + b) % 2) : std::uint32_t{a % 4 / 2 == b % 4 / 2};
+       }},
+      {"chance", 8, 1, [](std::uint32_t a, std::uint32_t b) { return 1 + (3 * a * b + a + b) % 6; }},
+      {"three groups, and a vertex with many edges to all", 25, 3,
+       [](std::uint32_t a, std::uint32_t b) { return b == 24 ? 1000 : std::uint32_t{a / 8 == b / 8}; }}};
+  for (const auto& [name, size, communities, count] : cases) {
+    Pairs pairs;
+    for (std::uint32_t b = 0; b < size; ++b) {
+      for (std::uint32_t a = 0; a < b; ++a) pairs.insert(pairs.end(), count(a, b), {a, b});
+    }
+    const std::vector<std::uint32_t> found = Communities(Parts(pairs, size, StoredEdges::Counted), {});
+    EXPECT_EQ(std::ranges::max(found) + 1, communities) << name;
+    const std::uint32_t group = size / communities;
+    for (std::uint32_t i = 0; i < group * communities; ++i)
+      EXPECT_EQ(found[i], found[i / group * group]) << name;
+  }
 }
 
 double ModularityOf(const GraphView& graph, std::span<const std::uint32_t> groups) {
