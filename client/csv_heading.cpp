@@ -218,7 +218,7 @@ void CompareFields(std::span<const CsvLine> lines, char other, LineShape& usual)
     for (bool another = true; another;) {
       const std::size_t end = std::min(field.find(other), field.size());
       const std::string_view part = TrimBlanks(field.substr(0, end));
-      if (!part.empty()) has[CsvColumnStatistics::KindOf(part) < CsvColumnStatistics::Code] = true;
+      if (!part.empty()) has[CsvColumnStatistics::KindOf(part) == CsvColumnStatistics::Text] = true;
       another = end < field.size();
       field.remove_prefix(end + another);
     }
