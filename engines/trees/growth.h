@@ -19,7 +19,7 @@
 
 namespace zolt {
 
-enum class Pruning { None, After, WhileGrowing };
+enum class Pruning { None, After, ByGain, WhileGrowing };
 
 struct TreeOptions {
   SplitRules split;

@@ -1,9 +1,10 @@
 // Pruning. Regression trees use cost-complexity pruning (Breiman, Friedman, Olshen and Stone, 1984),
-// classification trees pessimistic or error-based pruning (Quinlan, 1993).
+// classification trees pessimistic or error-based pruning (Quinlan, 1993), or pruning by information gain.
 #include <algorithm>
 #include <cmath>
 
 #include "engines/trees/growth.h"
+#include "numeric/statistics/entropy.h"
 
 namespace zolt {
 namespace {
@@ -14,7 +15,9 @@ class TreePruner {
       : design(itsDesign), rules(itsRules), tree(itsTree), nodes(itsTree.nodes), isRemoved(nodes.size()) {}
 
   void Prune() {
-    if (rules.pruning != Pruning::None) design.isRegression ? PruneMeans() : PruneClasses();
+    if (rules.pruning != Pruning::None) {
+      design.isRegression ? PruneMeans() : rules.pruning == Pruning::ByGain ? PruneByGain() : PruneClasses();
+    }
     DropSmallBranches();
     Renumber();
   }
@@ -54,6 +57,23 @@ class TreePruner {
       return !IsMissing(rules.pruneThreshold) &&
              (mine - ofChildren) / ((mine + ofChildren) / 2) <= rules.pruneThreshold;
     });
+  }
+
+  // Information in bits that a split gives about the classes of its rows.
+  static double Information(const GrownNode& node) {
+    return node.children.empty() ? 0 : node.rows * node.gain;
+  }
+
+  // Removes splits that may be due to chance, as they give little information. The more of the classes the
+  // clear splits explain, the less a further split needs. Never prunes the root.
+  void PruneByGain() {
+    constexpr double kClear = 10;  // bits; as many as it takes to choose one of a thousand splits
+    const GrownNode& root = nodes.front();
+    double all = TimesLog(root.rows), explained = 0;
+    for (const double share : root.shares) all -= TimesLog(share * root.rows);
+    for (const GrownNode& node : nodes) explained += Information(node) >= kClear ? Information(node) : 0;
+    const double least = kClear * (1 - explained / all);
+    DropSplits(1, [&](const GrownNode& node) { return Information(node) < least; });
   }
 
   static double SquaresOf(const GrownNode& node) { return IsMissing(node.squares) ? 0 : node.squares; }

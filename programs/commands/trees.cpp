@@ -262,23 +262,13 @@ class TreePicture {
                    {"Share", kNumbers}}};
 };
 
-// A tree for a rare class often has no leaf where this class is the most frequent one.
-void NoteSinglePrediction(const std::vector<ReceivedNode>& nodes) {
-  const auto differs = [&](const ReceivedNode& node) {
-    return node.children.empty() && node.predicted != nodes.back().predicted;
-  };
-  if (nodes.size() < 2 || nodes.front().targets.empty() || std::ranges::any_of(nodes, differs)) return;
-  PrintInfo("All leaves predict " + WithoutControls(Trimmed(nodes.back().predicted)) +
-            ". To see where other classes are more frequent, use --number with a target of 0 and 1.");
-}
-
 void AddTree(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<TreeOptions>();
   options->leaf = 1;
   AddTreeOptions(
       command, *options,
       "Maximum tree depth, including the root; by default 6, or 15 if the target has more than two classes. "
-      "Below the root, splits that don't change the predicted class are removed, except with --number",
+      "Splits below the root that may be due to chance are removed, except with --number",
       "Minimum number of rows in a leaf");
   command.callback([&server, options] {
     using Tree = QJPLIM_DTREE_PARMS;
@@ -296,7 +286,6 @@ void AddTree(CLI::App& command, const ServerAddress& server) {
       options->output.Finish(server, options->Selected(), AskTree(server, known, request).model);
     }
     picture.Print();
-    NoteSinglePrediction(nodes);
   });
 }
 const Command kTree("tree", "Train a decision tree", AddTree, Topic::Models,

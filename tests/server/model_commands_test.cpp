@@ -75,13 +75,28 @@ TEST_F(ModelCommands, SeparateMissingValuesFromTheLowest) {
   }
 }
 
-TEST_F(ModelCommands, TellIfATreePredictsASingleClass) {
-  std::string lines = "y,x\n";
-  for (int i = 0; i < 90; ++i) lines += (i % 10 == 1 ? "1," : "0,") + std::to_string(i % 2) + '\n';
+TEST_F(ModelCommands, KeepSplitsThatChangeTheSharesOfClasses) {
+  std::string lines = "bad,late,damaged,noise\n";
+  for (int i = 0; i < 2000; ++i) {
+    const bool isLate = i % 2 == 1, isDamaged = i / 2 % 2 == 1;
+    const int bad = 10 + 100 * isLate + 90 * isDamaged;  // of 500 rows
+    lines += std::string(i / 4 < bad ? "yes," : "no,") + (isLate ? "yes," : "no,") +
+             (isDamaged ? "yes," : "no,") + std::to_string(i * 37 % 101) + '\n';
+  }
   Load(lines);
-  const std::string note = "All leaves predict 0. To see where other classes are more frequent, use --number";
-  EXPECT_THAT(TextOf("zolt tree t y = x"), HasSubstr(note));
-  EXPECT_THAT(TextOf("zolt tree t y = x --number"), Not(HasSubstr("All leaves")));
+  EXPECT_EQ(TextOf("zolt tree t bad"),
+            "all: 2000 rows, no 79.0%\n"
+            "  late in (yes): 1000 rows, no 69.0%\n"
+            "    damaged in (yes): 500 rows, no 60.0%\n"
+            "    damaged in (no): 500 rows, no 78.0%\n"
+            "  late in (no): 1000 rows, no 89.0%\n"
+            "    damaged in (yes): 500 rows, no 80.0%\n"
+            "    damaged in (no): 500 rows, no 98.0%\n");
+  // Small groups aren't chance if the column determines the class.
+  lines = "kind,x\n";
+  for (int i = 0; i < 24; ++i) lines += "k" + std::to_string(i / 3) + ',' + std::to_string(i / 3) + '\n';
+  Load(lines, "clear");
+  EXPECT_EQ(TextOf("zolt tree clear kind = x | grep -c ' 100.0%'"), "8\n");
 }
 
 TEST_F(ModelCommands, DistinguishClassesOfLongNumbers) {
