@@ -39,7 +39,7 @@ Information Describe(const RequestContext& ccx, const ForecastQuery& query, cons
     information.numbers.push_back(series.strayTime);
     information.numbers.push_back(series.incompleteTime);
     information.numbers.push_back(series.earlyTime);
-    for (const bool remark : {series.forecast.isPartOfDay, series.forecast.isRaised})
+    for (const bool remark : {series.forecast.isPartOfDay, series.forecast.isRaised, series.forecast.isLow})
       information.numbers.push_back(remark ? 1 : kMissing);
   }
   return information;
@@ -51,7 +51,7 @@ std::vector<TextView> NumbersOf(const RequestContext& ccx, const ForecastQuery& 
   names.push_back(U"RunCode");
   if (IsOurClient(ccx))
     names.insert(names.end(), {U"UnusualTime", U"LastTime", U"StrayTime", U"IncompleteTime", U"EarlyTime",
-                               U"PartOfDay", U"Raised"});
+                               U"PartOfDay", U"Raised", U"Low"});
   return names;
 }
 

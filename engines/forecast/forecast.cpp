@@ -732,6 +732,28 @@ bool RaiseToZero(Forecast& forecast, std::size_t known) {
   return matters;
 }
 
+// Whether a closure of so many steps probably lasts: more than a month, or two periods.
+bool IsLong(std::size_t steps, const ForecastOptions& options) {
+  return static_cast<double>(steps) > std::max(options.year / 12, 1.0);
+}
+
+// Reduces the forecasts from `begin` on as much as the latest of the values there are lower than expected.
+void ContinueLow(Forecast& forecast, std::span<const double> values, std::size_t begin) {
+  double found = 0, expected = 0;
+  for (std::size_t i = std::midpoint(begin, values.size()); i < values.size(); ++i) {
+    if (!std::isfinite(values[i]) || IsMissing(forecast.predicted[i])) continue;
+    found += values[i];
+    expected += forecast.predicted[i];
+  }
+  const double share = found < expected ? found / expected : 1;
+  for (const auto part : {&Forecast::predicted, &Forecast::stdErr, &Forecast::lower, &Forecast::upper}) {
+    for (double& value : std::span(forecast.*part).subspan(begin)) {
+      if (!IsMissing(value)) value *= share;
+    }
+  }
+  forecast.isLow = true;
+}
+
 // The values up to the last known one. Later steps are forecast, even if covariates are known for them.
 std::span<const double> KnownPart(std::span<const double> values) {
   while (!values.empty() && !std::isfinite(values.back())) values = values.first(values.size() - 1);
@@ -753,7 +775,10 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   for (std::size_t i = 0; i < values.size(); ++i) {
     if (isIdle[i % isIdle.size()] && values[i] == 0) whileIdle[i % isIdle.size()] = 0, values[i] = kMissing;
   }
-  RemoveOutliers(values, std::array{options.season, options.longSeason});
+  const std::size_t usualEnd = RemoveOutliers(values, std::array{options.season, options.longSeason});
+  const bool endsLow = usualEnd < all.size(),
+             isLowForLong = endsLow && IsLong(all.size() - usualEnd, options);
+  values.resize(usualEnd);
   const auto known = static_cast<std::size_t>(
       std::ranges::count_if(values, [](double value) { return std::isfinite(value); }));
   // As many covariates as values would explain all of them by chance and suggest a forecast without errors.
@@ -772,9 +797,9 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
     jump.Apply(values);
     fits = fit(values);
   }
-  bool isLastUnusual = false;
+  bool isLastUnusual = endsLow && !isLowForLong;
   std::vector<double> usual;  // the values without an unusual last one
-  if (std::isfinite(values.back()) && CanLastBeUnusual(values)) {
+  if (!endsLow && std::isfinite(values.back()) && CanLastBeUnusual(values)) {
     const auto isUnusual = [&](const FittedSmoother& its) { return ReplaceUnusual(values, its).has_value(); };
     // After an unusual December, the best model may have no season, and large errors in every December.
     const auto isUnusualInSeason = [&](const FittedSmoother& its) {
@@ -822,6 +847,7 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   const FittedSmoothers::SlowChoice slow = fits->FindSlow(likeliest, options);
   Forecast forecast = forecastWith(slow.isClear ? *slow.model : likeliest);
   if (slow.model && !slow.isClear) Average(forecast, forecastWith(*slow.model));
+  if (isLowForLong) ContinueLow(forecast, all, usualEnd);
   for (std::size_t i = 0; i < steps; ++i) {
     const std::size_t place = i % isIdle.size();
     if (!isIdle[place]) continue;
@@ -829,7 +855,7 @@ Forecast MakeForecast(const Series& series, const ForecastOptions& options) {
   }
   forecast.isPartOfDay = fits->ArePartOfDay();
   const bool endsAtZero = options.areCounts || EndAtZero(all);
-  if (endsAtZero || MayBeCounts(all)) forecast.isRaised = RaiseToZero(forecast, values.size()) && !endsAtZero;
+  if (endsAtZero || MayBeCounts(all)) forecast.isRaised = RaiseToZero(forecast, all.size()) && !endsAtZero;
   return forecast;
 }
 

@@ -32,6 +32,7 @@ struct Forecast {
   std::string_view model = "None";
   bool isMedian = false;  // forecasts are the median of several models, of which `model` is the likeliest
   bool isLastUnusual = false;  // the last known value hardly affects the forecasts
+  bool isLow = false;          // the last values are much lower than before, and so are the forecasts
   bool isPartOfDay = false;    // too few values for a daily season, so the forecasts are the same
   bool isRaised = false;       // to 0, only because all values are whole numbers from 0 on
   std::size_t season = 1;      // of the selected model

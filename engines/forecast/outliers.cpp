@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include "engines/forecast/season.h"
@@ -11,7 +12,7 @@
 namespace zolt {
 namespace {
 
-// Successive values, and their distance from the closer one of the values before and after.
+// Successive values, and the distance of their mean from the closer one of the values before and after.
 struct Outlier {
   std::size_t begin = 0, end = 0;
   double height = 0;  // negative if they are low
@@ -19,10 +20,30 @@ struct Outlier {
   double Size() const { return std::abs(height); }
 };
 
+// Returns the values from known[k] on that are far from those before and after, if they are at most
+// `longest`. Several ones must be a third lower and end the series, or return to about the value before.
+std::optional<Outlier> OutlierAt(std::span<const double> values, std::span<const std::size_t> known,
+                                 std::size_t k, std::size_t longest) {
+  constexpr double kLower = 1.0 / 3, kReturned = 0.4;  // of the value before, and of the first step
+  const double first = values[known[k]], before = values[known[k - 1]], step = first - before;
+  if (step == 0) return {};
+  if (!(step < -kLower * before)) longest = 1;
+  std::size_t next = k;
+  double sum = 0;
+  while (next < known.size() && next - k <= longest && (first - values[known[next]]) / step <= kReturned)
+    sum += values[known[next++]];
+  const std::size_t count = next - k;
+  const bool isLast = next == known.size();
+  if (count > longest || (isLast && count == 1)) return {};  // a new level may begin
+  const double mean = sum / static_cast<double>(count), after = isLast ? before : values[known[next]];
+  return Outlier{known[k], isLast ? values.size() : known[next],
+                 mean - (step < 0 ? std::min(before, after) : std::max(before, after))};
+}
+
 // Whether the values some seasons before or after are on average about as far away or farther, or all
 // unknown.
 bool ComesAgain(std::span<const double> values, const Outlier& outlier, std::size_t season) {
-  constexpr double kMostLess = 0.7;
+  constexpr double kMostLess = 0.6;
   if (season <= 1 || !CanShowSeason(values.size(), season)) return false;
   const std::size_t apart = (outlier.end - outlier.begin + season - 1) / season * season;
   bool isKnown = false;
@@ -41,43 +62,46 @@ bool ComesAgain(std::span<const double> values, const Outlier& outlier, std::siz
 
 }  // namespace
 
-void RemoveOutliers(std::span<double> values, std::span<const std::size_t> seasons) {
+std::size_t RemoveOutliers(std::span<double> values, std::span<const std::size_t> seasons) {
   constexpr std::size_t kFewest = 6;  // known values for each one of an outlier
-  constexpr std::size_t kLongest = 14, kOfMany = 25;
+  constexpr std::size_t kLongest = 90, kOfMany = 50;
   constexpr double kMuch = 2.5;
   std::vector<std::size_t> known;
   for (std::size_t i = 0; i < values.size(); ++i) {
     if (std::isfinite(values[i])) known.push_back(i);
   }
-  if (known.size() < kFewest) return;
+  if (known.size() < kFewest) return values.size();
+  // What can be negative, such as a temperature, has no closures.
+  const bool isAmount = std::ranges::none_of(values, [](double value) { return value < 0; });
+  const std::size_t longest = isAmount ? std::min(known.size() / kFewest, kLongest) : 1;
   std::vector<double> steps;
   std::vector<Outlier> outliers;
   for (std::size_t k = 1; k < known.size(); ++k) {
-    const double value = values[known[k]], step = value - values[known[k - 1]];
-    steps.push_back(std::abs(step));
-    if (step == 0) continue;
-    const std::size_t longest = step < 0 ? std::min(known.size() / kFewest, kLongest) : 1;
-    const auto later = std::span(known).subspan(k + 1, std::min(longest, known.size() - k - 1));
-    // If the values don't return by half of the step, a new level may begin.
-    const auto end =
-        std::ranges::find_if(later, [&](std::size_t i) { return (value - values[i]) / step > 0.5; });
-    if (end == later.end()) continue;
-    const double next = value - values[*end];
-    const Outlier outlier{known[k], *end, std::abs(step) < std::abs(next) ? step : next};
-    const auto comesAgain = [&](std::size_t season) { return ComesAgain(values, outlier, season); };
-    if (std::ranges::none_of(seasons, comesAgain)) outliers.push_back(outlier);
+    steps.push_back(std::abs(values[known[k]] - values[known[k - 1]]));
+    const std::optional<Outlier> outlier = OutlierAt(values, known, k, longest);
+    const auto comesAgain = [&](std::size_t season) { return ComesAgain(values, *outlier, season); };
+    if (!outlier || std::ranges::any_of(seasons, comesAgain)) continue;
+    // Of those that overlap, only the largest one counts.
+    if (outliers.empty() || outliers.back().end <= outlier->begin) {
+      outliers.push_back(*outlier);
+    } else if (outliers.back().Size() < outlier->Size()) {
+      outliers.back() = *outlier;
+    }
   }
   const auto middle = steps.begin() + std::ssize(steps) / 2;
   std::ranges::nth_element(steps, middle);
-  if (*middle == 0) return;
-  std::size_t count = std::min(outliers.size(), known.size() / kOfMany + 1);
+  if (*middle == 0) return values.size();
+  std::size_t count = std::min(outliers.size(), known.size() / kOfMany + 1), end = values.size();
   outliers.emplace_back();
-  std::ranges::sort(outliers, std::greater(), &Outlier::Size);
+  std::ranges::partial_sort(outliers, outliers.begin() + static_cast<std::ptrdiff_t>(count) + 1,
+                            std::greater(), &Outlier::Size);
   while (count > 0 && !(outliers[count - 1].Size() > kMuch * std::max(outliers[count].Size(), *middle)))
     --count;
   for (const Outlier& outlier : std::span(outliers).first(count)) {
     std::ranges::fill(values.subspan(outlier.begin, outlier.end - outlier.begin), kMissing);
+    if (outlier.end == values.size()) end = outlier.begin;
   }
+  return end;
 }
 
 }  // namespace zolt

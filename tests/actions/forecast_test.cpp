@@ -52,7 +52,7 @@ TEST_P(ForecastActionTest, ForecastsMonths) {
   const std::vector<QJTable> tables = AskForecasts(address, {"T", U"g = 1"}, wanted);
   ASSERT_EQ(tables.size(), 2u);
   EXPECT_THAT(RowLines(tables[0]),
-              ElementsAre("T x Mean day MONTH D 1 10 0 10 10 3 0 . 274 . . . . . Level, trend"));
+              ElementsAre("T x Mean day MONTH D 1 10 0 10 10 3 0 . 274 . . . . . . Level, trend"));
   EXPECT_EQ(tables[1].Name(), U"Forecast");
   EXPECT_THAT(Rounded(Numbers(tables[1], U"Date")),
               ElementsAre(4, 35, 64, 95, 125, 156, 186, 217, 248, 278, 309, 339, 370));
@@ -167,7 +167,7 @@ TEST_P(ForecastActionTest, TellsWhichLastValuesAreUnusual) {
   const QJTable known = AskForecasts(others.address, {"ROWS", U"g = 1"}, wanted).at(0);
   EXPECT_THAT(RowLines(known), ElementsAre("ROWS x Mean day MONTH D 1 11 0 11 11 3 0 Level"));
   const SavedForecasts ofOthers = AskForecastTables(others.address, {"T"}, wanted);
-  EXPECT_EQ(AskRows(address, {.rows = {ofOthers.tables.at(0)}}).Columns().size() + 7,
+  EXPECT_EQ(AskRows(address, {.rows = {ofOthers.tables.at(0)}}).Columns().size() + 8,
             AskRows(address, {.rows = {saved.tables.at(0)}}).Columns().size());
 }
 

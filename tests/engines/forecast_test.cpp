@@ -228,6 +228,35 @@ TEST(ForecastTest, ClosuresHardlyMatter) {
   }
 }
 
+// Of a closure that ends the series, the share of visitors that are left is forecast if it has lasted for
+// more than a month, and its end otherwise.
+TEST(ForecastTest, OnlyLongClosuresContinue) {
+  const struct {
+    std::size_t season, size, length;
+    double year;
+    bool lasts;
+  } kCases[] = {{12, 60, 2, 0, true},       {12, 30, 5, 0, true},       {12, 60, 9, 0, true},
+                {52, 160, 8, 52.18, true},  {52, 160, 3, 52.18, false}, {7, 400, 40, 365.25, true},
+                {7, 120, 2, 365.25, false}, {7, 120, 8, 365.25, false}};
+  for (const auto& [season, size, length, year, lasts] : kCases) {
+    for (const double share : {0.0, 0.2}) {
+      std::vector<double> visits;
+      const auto usual = [season](std::size_t i) {
+        return 4000 +
+               800 * std::sin(2 * std::numbers::pi * static_cast<double>(i) / static_cast<double>(season));
+      };
+      for (std::size_t i = 0; i < size; ++i)
+        visits.push_back((usual(i) + 80 * std::cos(i * i)) * (i + length < size ? 1 : share));
+      const Forecast forecast = MakeForecast({visits}, {.season = season, .year = year, .ahead = season});
+      EXPECT_EQ(forecast.isLow, lasts) << season << ' ' << length;
+      EXPECT_EQ(forecast.isLastUnusual, !lasts) << season << ' ' << length;
+      for (std::size_t i = size; i < size + season; ++i)
+        EXPECT_NEAR(forecast.predicted[i], usual(i) * (lasts ? share : 1), 300) << season << ' ' << length;
+      EXPECT_NEAR(forecast.predicted[size / 2], usual(size / 2), 300);
+    }
+  }
+}
+
 // Models with a trend would continue the fall.
 TEST(ForecastTest, JumpsAreNoTrends) {
   for (const int late : {7, 10}) {

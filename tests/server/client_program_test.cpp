@@ -477,6 +477,9 @@ TEST_F(ClientProgram, ExplainsWhyForecastsAreZeroOrFlat) {
       " days; (echo t,x,g; for h in $(seq -w 0 23); do echo 2024-01-01 $h:00,1$h.5,a; "
       "done) > " +
       file + "; zolt load " + file + " hours");
+  Run("(echo t,x,g; for y in 1 2 3; do for m in $(seq -w 12); do "
+      "echo 202$y-$m-01,$((y * 100 + 1$m > 409 ? 0 : 90 + 1$m % 7)),a; done; done) > " +
+      file + "; zolt load " + file + " months");
   for (const std::string by : {"", " --by g"}) {
     const std::string subject = by.empty() ? "x has " : "1 group has ";
     const std::string options = " x --time t --csv" + by + " 2>&1 > /dev/null";
@@ -486,6 +489,11 @@ TEST_F(ClientProgram, ExplainsWhyForecastsAreZeroOrFlat) {
     EXPECT_EQ(
         Run("zolt forecast hours" + options).text,
         subject + "less than two days of values, too few to show a daily season, so the forecast is flat.\n");
+    EXPECT_EQ(Run("zolt forecast months" + options).text,
+              subject +
+                  "much lower values at the end than before, and the forecast assumes that this lasts. "
+                  "If it doesn't, leave these periods out with --where.\n");
+    EXPECT_EQ(Run("zolt forecast months" + options + " --where \"t < '2023-10-01'\"").text, "");
   }
 }
 
