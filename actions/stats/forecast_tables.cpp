@@ -25,7 +25,7 @@ Information Describe(const RequestContext& ccx, const ForecastQuery& query, cons
                                : calendar.KindOfTimes() == DateKind::DateTimes ? U"T"
                                                                                : U"O";
   Information information{unit, FromAscii(series.interval), FromAscii(series.forecast.model), {}};
-  if (series.forecast.isMedian) information.model.insert(0, U"Median, likeliest: ");
+  if (series.forecast.isCombined) information.model.insert(0, U"Median, likeliest: ");
   for (const std::size_t number :
        {series.forecast.season, series.stamps, periods - series.known, periods, series.known, ahead}) {
     information.numbers.push_back(static_cast<double>(number));

@@ -30,7 +30,7 @@ struct ForecastOptions {
 struct Forecast {
   std::vector<double> predicted{}, stdErr{}, lower{}, upper{};
   std::string_view model = "None";
-  bool isMedian = false;  // forecasts are the median of several models, of which `model` is the likeliest
+  bool isCombined = false;     // median or average of several models, of which `model` is the likeliest
   bool isLastUnusual = false;  // the last known value hardly affects the forecasts
   bool isLow = false;          // the last values are much lower than before, and so are the forecasts
   bool isPartOfDay = false;    // too few values for a daily season, so the forecasts are the same

@@ -53,7 +53,7 @@ TEST(ForecastTest, MatchesReferenceForecasts) {
 TEST(ForecastTest, CombinesModels) {
   const std::span<const double> early = std::span(kNile).first(30);
   const Forecast flow = MakeForecast({early}, {.ahead = 10});
-  EXPECT_TRUE(flow.isMedian);
+  EXPECT_TRUE(flow.isCombined);
   std::vector<double> last;
   for (const SmoothingShape& shape : {SmoothingShape(), {.hasTrend = true}, {true, true}}) {
     Smoothing model({early}, shape);

@@ -1,0 +1,32 @@
+// Prepares the values of a time series for models.
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <vector>
+
+#include "engines/forecast/forecast.h"
+
+namespace zolt {
+
+struct PreparedSeries {
+  std::span<const double> known;  // up to the last known value
+  // For models: without outliers, idle steps, and low values that end the series.
+  std::vector<double> values{};
+  // Steps of the season that are idle never have a value other than 0. Their forecast is 0 or missing.
+  std::vector<bool> isIdle{};
+  std::vector<double> whileIdle{};
+
+  // Whether the last values are much lower than before, as while a shop is closed.
+  bool EndsLow() const { return values.size() < known.size(); }
+  // The proportion of steps that have values.
+  double ActiveShare() const;
+};
+
+// `series` must outlive the result.
+PreparedSeries PrepareSeries(std::span<const double> series, const ForecastOptions& options);
+
+// The values up to the last known one. Later steps are forecast, even if covariates are known for them.
+std::span<const double> KnownPart(std::span<const double> values);
+
+}  // namespace zolt
