@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "engines/forecast/season.h"
@@ -20,14 +21,14 @@ struct Outlier {
   double Size() const { return std::abs(height); }
 };
 
-// Returns the values from known[k] on that are far from those before and after, if they are at most
-// `longest`. Several ones must be a third lower and end the series, or return to about the value before.
+// Returns the values from known[k] on that are far from those before and after. Several ones, at most
+// `longest`, must be much lower than the value before and the usual one, and may also end the series.
 std::optional<Outlier> OutlierAt(std::span<const double> values, std::span<const std::size_t> known,
-                                 std::size_t k, std::size_t longest) {
-  constexpr double kLower = 1.0 / 3, kReturned = 0.4;  // of the value before, and of the first step
+                                 std::size_t k, std::size_t longest, double usual) {
+  constexpr double kLow = 2.0 / 3, kReturned = 0.4;  // of these values, and of the first step
   const double first = values[known[k]], before = values[known[k - 1]], step = first - before;
   if (step == 0) return {};
-  if (!(step < -kLower * before)) longest = 1;
+  if (!(first < kLow * std::min(before, usual))) longest = 1;
   std::size_t next = k;
   double sum = 0;
   while (next < known.size() && next - k <= longest && (first - values[known[next]]) / step <= kReturned)
@@ -38,6 +39,12 @@ std::optional<Outlier> OutlierAt(std::span<const double> values, std::span<const
   const double mean = sum / static_cast<double>(count), after = isLast ? before : values[known[next]];
   return Outlier{known[k], isLast ? values.size() : known[next],
                  mean - (step < 0 ? std::min(before, after) : std::max(before, after))};
+}
+
+double MiddleOf(std::vector<double> numbers) {
+  const auto middle = numbers.begin() + std::ssize(numbers) / 2;
+  std::ranges::nth_element(numbers, middle);
+  return *middle;
 }
 
 // Whether the values some seasons before or after are on average about as far away or farther, or all
@@ -74,11 +81,16 @@ std::size_t RemoveOutliers(std::span<double> values, std::span<const std::size_t
   // What can be negative, such as a temperature, has no closures.
   const bool isAmount = std::ranges::none_of(values, [](double value) { return value < 0; });
   const std::size_t longest = isAmount ? std::min(known.size() / kFewest, kLongest) : 1;
-  std::vector<double> steps;
+  std::vector<double> finite, steps;
+  for (const std::size_t i : known) {
+    if (!finite.empty()) steps.push_back(std::abs(values[i] - finite.back()));
+    finite.push_back(values[i]);
+  }
+  const double usual = MiddleOf(std::move(finite)), usualStep = MiddleOf(std::move(steps));
+  if (usualStep == 0) return values.size();
   std::vector<Outlier> outliers;
   for (std::size_t k = 1; k < known.size(); ++k) {
-    steps.push_back(std::abs(values[known[k]] - values[known[k - 1]]));
-    const std::optional<Outlier> outlier = OutlierAt(values, known, k, longest);
+    const std::optional<Outlier> outlier = OutlierAt(values, known, k, longest, usual);
     const auto comesAgain = [&](std::size_t season) { return ComesAgain(values, *outlier, season); };
     if (!outlier || std::ranges::any_of(seasons, comesAgain)) continue;
     // Of those that overlap, only the largest one counts.
@@ -88,14 +100,11 @@ std::size_t RemoveOutliers(std::span<double> values, std::span<const std::size_t
       outliers.back() = *outlier;
     }
   }
-  const auto middle = steps.begin() + std::ssize(steps) / 2;
-  std::ranges::nth_element(steps, middle);
-  if (*middle == 0) return values.size();
   std::size_t count = std::min(outliers.size(), known.size() / kOfMany + 1), end = values.size();
   outliers.emplace_back();
   std::ranges::partial_sort(outliers, outliers.begin() + static_cast<std::ptrdiff_t>(count) + 1,
                             std::greater(), &Outlier::Size);
-  while (count > 0 && !(outliers[count - 1].Size() > kMuch * std::max(outliers[count].Size(), *middle)))
+  while (count > 0 && !(outliers[count - 1].Size() > kMuch * std::max(outliers[count].Size(), usualStep)))
     --count;
   for (const Outlier& outlier : std::span(outliers).first(count)) {
     std::ranges::fill(values.subspan(outlier.begin, outlier.end - outlier.begin), kMissing);

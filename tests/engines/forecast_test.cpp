@@ -255,6 +255,11 @@ TEST(ForecastTest, OnlyLongClosuresContinue) {
       EXPECT_NEAR(forecast.predicted[size / 2], usual(size / 2), 300);
     }
   }
+  // Nor is a usual week after one of promotions a closure.
+  std::vector<double> sales;
+  for (int i = 0; i < 60; ++i) sales.push_back((100 + 5 * std::cos(i * i)) * (i >= 50 && i < 57 ? 2.5 : 1));
+  const Forecast week = MakeForecast({sales}, {.season = 7, .year = 365.25, .ahead = 7});
+  for (const double value : std::span(week.predicted).last(7)) EXPECT_NEAR(value, 100, 40);
 }
 
 // Models with a trend would continue the fall.
