@@ -89,8 +89,10 @@ TreeOptions TreeQuery::Rules(const RequestContext& ccx) const {
   rules.split.smoothsTexts = IsOurClient(ccx) && maxBranches == 2;
   rules.mostLevels = maxLevel;
   rules.reusesColumns = multiVar == 1;
-  const Pruning after = IsOurClient(ccx) && Has(kByGain) ? Pruning::ByGain : Pruning::After;
-  rules.pruning = pruneTree == 0 ? Pruning::None : pruneTree == 2 ? Pruning::WhileGrowing : after;
+  rules.pruning = pruneTree == 0                       ? Pruning::None
+                  : pruneTree == 2                     ? Pruning::WhileGrowing
+                  : pruneTree == 3 && IsOurClient(ccx) ? Pruning::ByGain
+                                                       : Pruning::After;
   rules.confidence = confidence;
   rules.pruneThreshold = pruneThreshold;
   rules.keepsSmallBranches = Has(kKeepSmall);
@@ -194,6 +196,7 @@ Status DesignTrees(RequestContext& ccx, TreeQuery& query, FlatForest& known, Tre
     design.inputBins = query.bins;
     design.hasNodeBins = query.perNodeBins != 0;
     design.hasFrequencyBins = !design.hasNodeBins && IsOurClient(ccx);
+    design.separatesMissing = query.Has(query.kSeparateMissing);
     if (!query.IsScoring()) return {};
     RETURN_IF_FAILED(CheckScoringTable(ccx, design, known));
     ShowDecimalsLikeTrees(known, ccx.visible, design);

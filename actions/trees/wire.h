@@ -27,7 +27,9 @@ struct QJPLIM_DTREE_PARMS {
     kProbabilities = 0x1000,  // return probabilities of all levels, each in a separate row
     kRegression = 0x2000,
     kKeepSmall = 0x4000,  // keep small branches after pruning; no split creates them
-    kPackTexts = 0x8000,  // for our client: return the texts of branches without padding
+    // For our client:
+    kPackTexts = 0x8000,         // return the texts of branches without padding
+    kSeparateMissing = 0x10000,  // missing numbers get an interval of their own, below all others
   };
 
   Slot varNames;
@@ -45,7 +47,7 @@ struct QJPLIM_DTREE_PARMS {
   std::int32_t perNodeBins;
   std::int32_t multiVar;
   std::int32_t leafSize;
-  std::int32_t pruneTree;
+  std::int32_t pruneTree;  // 0 no, 1 after growing, 2 while growing, 3 by information gain (our client)
   double confidence;
   double pruneThreshold;
   std::uint32_t treeFlag;

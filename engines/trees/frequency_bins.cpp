@@ -153,13 +153,16 @@ BinEdges BinsOf(double lowest, std::span<const double> percentiles, const Interv
 
 }  // namespace
 
-Status FindFrequencyBins(RequestContext& ccx, const VisibleTable& rows, std::span<const qjVar* const> columns,
-                         std::span<const SummaryStats> ranges, std::size_t count,
-                         std::vector<BinEdges>& bins) {
+Status FindFrequencyBins(RequestContext& ccx, const TreeDesign& design, std::span<const qjVar* const> columns,
+                         std::span<const SummaryStats> ranges, std::vector<BinEdges>& bins) {
+  const VisibleTable& rows = design.rows;
+  const auto count = static_cast<std::size_t>(design.inputBins);
   const std::vector<ValueLocation> places = PlacesOf({columns.begin(), columns.end()});
   ColumnWise<FewValues> values{places, std::vector<FewValues>(places.size())};
   RETURN_IF_FAILED(RowScan(ccx, rows).Run(values));
-  const auto lowestOf = [&](std::size_t i) { return ranges[i].nMiss > 0 ? kForMissing : ranges[i].min; };
+  const auto lowestOf = [&](std::size_t i) {
+    return design.separatesMissing && ranges[i].nMiss > 0 ? kForMissing : ranges[i].min;
+  };
   bins.assign(columns.size(), {{0}, {0}});
   std::vector<std::size_t> others;  // columns with more values than bins
   std::vector<const qjVar*> otherColumns;

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "engines/trees/growth.h"
-#include "numeric/statistics/entropy.h"
 
 namespace zolt {
 namespace {
@@ -59,21 +58,22 @@ class TreePruner {
     });
   }
 
-  // Information in bits that a split gives about the classes of its rows.
-  static double Information(const GrownNode& node) {
-    return node.children.empty() ? 0 : node.rows * node.gain;
-  }
-
-  // Removes splits that may be due to chance, as they give little information. The more of the classes the
-  // clear splits explain, the less a further split needs. Never prunes the root.
+  // Keeps the subtrees that tell more bits about the classes than it takes to describe their splits, each of
+  // which is one of about as many as there are rows (minimum description length; Quinlan and Rivest, 1989).
+  // Never prunes the root.
   void PruneByGain() {
-    constexpr double kClear = 10;  // bits; as many as it takes to choose one of a thousand splits
-    const GrownNode& root = nodes.front();
-    double all = TimesLog(root.rows), explained = 0;
-    for (const double share : root.shares) all -= TimesLog(share * root.rows);
-    for (const GrownNode& node : nodes) explained += Information(node) >= kClear ? Information(node) : 0;
-    const double least = kClear * (1 - explained / all);
-    DropSplits(1, [&](const GrownNode& node) { return Information(node) < least; });
+    const double perSplit = std::log2(nodes.front().rows);
+    std::vector<double> saved(nodes.size());  // bits, by subtree
+    for (std::size_t i = nodes.size(); i-- > 1;) {
+      GrownNode& node = nodes[i];
+      if (node.children.empty()) continue;
+      saved[i] += node.rows * node.gain - perSplit * static_cast<double>(node.children.size() - 1);
+      if (saved[i] > 0) {
+        saved[static_cast<std::size_t>(node.parent)] += saved[i];
+      } else {
+        MakeLeaf(node);
+      }
+    }
   }
 
   static double SquaresOf(const GrownNode& node) { return IsMissing(node.squares) ? 0 : node.squares; }

@@ -107,8 +107,7 @@ Status FindLevels(RequestContext& ccx, TreeDesign& design) {
   if (!numbers.empty()) RETURN_IF_FAILED(GetMinMax(ccx, design.rows, numbers, ranges));
   std::vector<BinEdges> frequencyBins;
   if (design.hasFrequencyBins) {
-    const auto count = static_cast<std::size_t>(design.inputBins);
-    RETURN_IF_FAILED(FindFrequencyBins(ccx, design.rows, numbers, ranges, count, frequencyBins));
+    RETURN_IF_FAILED(FindFrequencyBins(ccx, design, numbers, ranges, frequencyBins));
   }
   std::size_t next = 0;
   for (TreeColumn& column : design.columns) {

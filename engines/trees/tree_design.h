@@ -22,12 +22,6 @@ struct BinEdges {
   std::size_t Find(double value) const;
 };
 BinEdges EvenBins(double minimum, double maximum, std::size_t count);
-// Finds bins with about the same number of rows, for columns with the given ranges. Frequent values get their
-// own bin, so that neither they nor outliers hide differences between the other values, and missing values
-// the first one. Collective.
-Status FindFrequencyBins(RequestContext& ccx, const VisibleTable& rows, std::span<const qjVar* const> columns,
-                         std::span<const SummaryStats> ranges, std::size_t count,
-                         std::vector<BinEdges>& bins);
 
 // Returns whether the difference exceeds rounding errors.
 inline bool IsBelowEdge(double value, double edge) { return CompareDoubleFuzzy(value, edge) < 0; }
@@ -63,6 +57,7 @@ struct TreeDesign {
   std::int32_t inputBins = 2;
   bool hasNodeBins = false;  // each node merges its own bins from a hundred times as many fine ones
   bool hasFrequencyBins = false;
+  bool separatesMissing = false;  // frequency bins: missing values get the first one
 
   const TreeColumn& Target() const { return columns[target]; }
   // Returns whether branches of the column are ranges of neighbouring bins. Nodes then list only the first
@@ -77,6 +72,11 @@ struct TreeDesign {
   std::size_t CellWidth() const { return isRegression ? 3 : Target().Levels(); }
   std::size_t TargetLevels() const { return Target().Levels(); }
 };
+
+// Finds bins with about the same number of rows, for columns with the given ranges. Frequent values get their
+// own bin, so that neither they nor outliers hide differences between the other values. Collective.
+Status FindFrequencyBins(RequestContext& ccx, const TreeDesign& design, std::span<const qjVar* const> columns,
+                         std::span<const SummaryStats> ranges, std::vector<BinEdges>& bins);
 
 // Finds the levels and the bins of the columns in the rows of the design. Missing values are a level, too.
 // Returns ZOLT_E_MODEL_RESPONSE_LEVELS, with a message in the journal, for a regression with more than two

@@ -70,8 +70,9 @@ TreeRequest TreeOptions::Request(const ServerAddress& server) const {
   request.parameters.confidence = 0.25;
   request.parameters.pruneThreshold = kMissing;
   // Binary splits of ordered values, chosen by information gain: these trees have lower errors on new rows.
-  request.parameters.treeFlag = QJPLIM_DTREE_PARMS::kTryAll | QJPLIM_DTREE_PARMS::kByGain;
-  if (isRegression) request.parameters.treeFlag |= QJPLIM_DTREE_PARMS::kRegression;
+  using Tree = QJPLIM_DTREE_PARMS;
+  request.parameters.treeFlag = Tree::kTryAll | Tree::kByGain | Tree::kSeparateMissing;
+  if (isRegression) request.parameters.treeFlag |= Tree::kRegression;
   return request;
 }
 
@@ -273,7 +274,7 @@ void AddTree(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, options] {
     using Tree = QJPLIM_DTREE_PARMS;
     TreeRequest request = options->Request(server);
-    request.parameters.pruneTree = 1;
+    request.parameters.pruneTree = 3;
     request.parameters.treeFlag |= Tree::kGrow | Tree::kPackTexts;
     const Selection known = options->With({request.target});
     const std::vector<ReceivedNode> nodes = AskTree(server, known, request).nodes;

@@ -27,14 +27,18 @@ using Parms = QJPLIM_DTREE_PARMS;
 
 class TreesTest : public ServiceTest {
  protected:
-  // Trains as for other clients, with bins of equal width. zolt::AskTree trains as for our own client.
+  // Trains as for other clients, with bins of equal width, unless missing values are separated. zolt::AskTree
+  // trains as for our own client.
+  static bool TrainsForOthers(const TreeRequest& request) {
+    return request.model.empty() && !(request.parameters.treeFlag & Parms::kSeparateMissing);
+  }
   static TreeReply AskTree(const ServerAddress& server, Selection rows, const TreeRequest& request) {
-    rows.asOtherClient = request.model.empty();
+    rows.asOtherClient = TrainsForOthers(request);
     return zolt::AskTree(server, rows, request);
   }
   static ForestReply AskForest(const ServerAddress& server, Selection rows, const TreeRequest& request,
                                bool asTable = false) {
-    rows.asOtherClient = request.model.empty();
+    rows.asOtherClient = TrainsForOthers(request);
     return zolt::AskForest(server, rows, request, asTable);
   }
 
@@ -592,8 +596,10 @@ TEST_P(TreesTest, ProgramsMatchThePredictionsOfForestsAndNumbers) {
     TextView ofTree, ofForest;      // in the program
     TextView saved, savedOfForest;  // in the table
   };
-  const Kind kinds[] = {{Parms::kRegression, 0, U"DT_y", U"RF_y", U"_TargetMean_", U"_Vote_"},
-                        {0, 6, U"DT_y_lowerbd", U"RF_y_lowerbd", U"_TargetLowerbd_", U"_TargetLowerbd_"}};
+  const Kind kinds[] = {
+      {Parms::kRegression, 0, U"DT_y", U"RF_y", U"_TargetMean_", U"_Vote_"},
+      {0, 6, U"DT_y_lowerbd", U"RF_y_lowerbd", U"_TargetLowerbd_", U"_TargetLowerbd_"},
+      {Parms::kRegression | Parms::kSeparateMissing, 0, U"DT_y", U"RF_y", U"_TargetMean_", U"_Vote_"}};
   const auto compare = [&](const Text& program, TextView variable, const std::string& table,
                            TextView column) {
     const QJTable scored = AskRows(address, {.rows = {table}});
@@ -1225,7 +1231,7 @@ TEST_P(TreesTest, OurClientGetsTheBestCuts) {
   }
   columns.push_back(numbers.target);
   AddTable("T", columns);
-  TreeRequest request = Growing(U"class", Parms::kTryAll | Parms::kByGain);
+  TreeRequest request = Growing(U"class", Parms::kTryAll | Parms::kByGain | Parms::kSeparateMissing);
   request.parameters.bins = 1000;
   request.parameters.multiVar = 1;
   request.parameters.maxLevel = 40;
