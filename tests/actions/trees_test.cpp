@@ -1261,6 +1261,26 @@ TEST_P(TreesTest, OurClientGetsTheBestCuts) {
   }
 }
 
+// Clients that don't know the interval of missing values would print its limits.
+TEST_P(TreesTest, SeparatesMissingNumbersIfAsked) {
+  Column x{U"x", {}}, y{U"y", {}, {}};
+  for (int i = 0; i < 60; ++i) {
+    x.values.push_back(i % 3 == 0 ? kMissing : i % 3);
+    y.texts.push_back(i % 3 == 0 ? "left" : "stayed");
+  }
+  AddTable("T", {x, y});
+  TreeRequest request = Growing(U"y", Parms::kTryAll | Parms::kByGain);
+  request.parameters.bins = 20;
+  const std::vector<ReceivedNode> before = zolt::AskTree(address, {"T"}, request).nodes;
+  ASSERT_THAT(before, SizeIs(3));
+  EXPECT_EQ(std::min(before[1].lower[0], before[2].lower[0]), 1);
+  request.parameters.treeFlag |= Parms::kSeparateMissing;
+  const std::vector<ReceivedNode> nodes = zolt::AskTree(address, {"T"}, request).nodes;
+  ASSERT_THAT(nodes, SizeIs(3));
+  EXPECT_EQ(std::max(nodes[1].record.rows, nodes[2].record.rows), 40);
+  EXPECT_EQ(nodes[1].shares[0] + nodes[2].shares[0], 2);
+}
+
 // Few bins must suffice for columns with mostly equal values or an outlier.
 TEST_P(TreesTest, OurClientGetsGoodCutsOfSkewedColumns) {
   const ShapedNumbers numbers(20'000);
