@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engines/trees/growth.h"
+#include "numeric/statistics/entropy.h"
 
 namespace zolt {
 namespace {
@@ -58,22 +59,22 @@ class TreePruner {
     });
   }
 
-  // Keeps the subtrees that tell more bits about the classes than it takes to describe their splits, each of
-  // which is one of about as many as there are rows (minimum description length; Quinlan and Rivest, 1989).
-  // Never prunes the root.
+  // Information in bits that a split gives about the classes of its rows.
+  static double Information(const GrownNode& node) {
+    return node.children.empty() ? 0 : node.rows * node.gain;
+  }
+
+  // Removes splits that may be due to chance: those that give less information than it takes to name the best
+  // of all possible splits, about as many as there are rows and inputs. Only what clear splits leave
+  // unexplained can be due to chance, so the others need less if that is little. Never prunes the root.
   void PruneByGain() {
-    const double perSplit = std::log2(nodes.front().rows);
-    std::vector<double> saved(nodes.size());  // bits, by subtree
-    for (std::size_t i = nodes.size(); i-- > 1;) {
-      GrownNode& node = nodes[i];
-      if (node.children.empty()) continue;
-      saved[i] += node.rows * node.gain - perSplit * static_cast<double>(node.children.size() - 1);
-      if (saved[i] > 0) {
-        saved[static_cast<std::size_t>(node.parent)] += saved[i];
-      } else {
-        MakeLeaf(node);
-      }
-    }
+    const GrownNode& root = nodes.front();
+    const double clear = std::log2(root.rows * static_cast<double>(design.columns.size() - 1));
+    double all = TimesLog(root.rows), explained = 0;
+    for (const double share : root.shares) all -= TimesLog(share * root.rows);
+    for (const GrownNode& node : nodes) explained += Information(node) >= clear ? Information(node) : 0;
+    const double least = clear * (1 - explained / all);
+    DropSplits(1, [&](const GrownNode& node) { return Information(node) < least; });
   }
 
   static double SquaresOf(const GrownNode& node) { return IsMissing(node.squares) ? 0 : node.squares; }

@@ -92,6 +92,12 @@ TEST_F(ModelCommands, KeepSplitsThatChangeTheSharesOfClasses) {
             "  late in (no): 1000 rows, no 89.0%\n"
             "    damaged in (yes): 500 rows, no 80.0%\n"
             "    damaged in (no): 500 rows, no 98.0%\n");
+  std::minstd_rand random(1);
+  const auto any = [&](unsigned count) { return std::to_string(random() / 1000 % count); };
+  lines = "y,a,b\n";
+  for (int i = 0; i < 1000; ++i) lines += 'y' + any(2) + ',' + any(500) + ',' + any(500) + '\n';
+  Load(lines, "noise");
+  EXPECT_EQ(TextOf("zolt tree noise y | wc -l"), "3\n");
   // Small groups aren't chance if the column determines the class.
   lines = "kind,x\n";
   for (int i = 0; i < 24; ++i) lines += "k" + std::to_string(i / 3) + ',' + std::to_string(i / 3) + '\n';
