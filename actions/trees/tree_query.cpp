@@ -89,10 +89,8 @@ TreeOptions TreeQuery::Rules(const RequestContext& ccx) const {
   rules.split.smoothsTexts = IsOurClient(ccx) && maxBranches == 2;
   rules.mostLevels = maxLevel;
   rules.reusesColumns = multiVar == 1;
-  rules.pruning = pruneTree == 0                       ? Pruning::None
-                  : pruneTree == 2                     ? Pruning::WhileGrowing
-                  : pruneTree == 3 && IsOurClient(ccx) ? Pruning::ByGain
-                                                       : Pruning::After;
+  const Pruning after = IsOurClient(ccx) && pruneTree == 3 ? Pruning::ByGain : Pruning::After;
+  rules.pruning = pruneTree == 0 ? Pruning::None : pruneTree == 2 ? Pruning::WhileGrowing : after;
   rules.confidence = confidence;
   rules.pruneThreshold = pruneThreshold;
   rules.keepsSmallBranches = Has(kKeepSmall);
