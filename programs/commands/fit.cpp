@@ -433,7 +433,7 @@ void Run(const ServerAddress& server, const FitArguments& arguments) {
   }
   printer.PrintProblems();
   if (arguments.wantsProgram) {
-    std::fwrite(program.data(), 1, program.size(), stdout);
+    PrintScoreCode(server, arguments.table, program);
     return;
   }
   printer.Finish(result.Find(U"ModelInfo"));

@@ -344,9 +344,7 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
     ScopedTable made(server);
     const NetworkReply reply = Train(server, *options, made);
     if (const QJTable* const program = reply.Find(U"CodeGen")) {
-      const std::string_view text = program->Columns()[0].Texts();
-      std::fwrite(text.data(), 1, text.size(), stdout);
-      return;
+      return PrintScoreCode(server, options->table, program->Columns()[0].Texts());
     }
     const QJTable score = AskError(server, *options, made);
     if (options->output.IsWanted()) options->output.Finish(server, options->Selected(), made.Release());
