@@ -420,7 +420,9 @@ void Run(const ServerAddress& server, const FitArguments& arguments) {
   if (code && arguments.output.IsWanted()) {
     PredictionProgram prediction =
         MakePredictionProgram(Decode(program), request.response, printer.Levels(), result.Find(U"Estimates"));
-    if (printer.LacksModels()) prediction.program += U"/*" + Text(kNoModel) + U"*/";
+    const auto note = [&](TextView fact) { prediction.program += U"/*" + Text(fact) + U"*/"; };
+    if (printer.LacksModels()) note(kNoModel);
+    if (arguments.useMissing) note(kWithMissing);
     arguments.output.Finish(server, arguments.Selected(), prediction, std::move(made));
   } else {
     SaveResult(server, made);

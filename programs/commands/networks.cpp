@@ -279,8 +279,10 @@ QJTable AskError(const ServerAddress& server, const NetworkOptions& options, con
     unpredicted -= static_cast<std::int64_t>(TextToNumber(TextIn(score, row, 2)).value_or(0));
   }
   if (unpredicted == 0 || !options.output.into.empty()) return score;  // with --into, Predict reports them
-  PrintUnpredicted(server, options.Rows(), options.Rows(), unpredicted, InputsOfNetwork(server, made.Name()));
-  if (options.imputation.empty()) PrintInfo("Use --impute mean to include rows with missing inputs.");
+  const bool imputes = !options.imputation.empty();
+  PrintUnpredicted(server, options.Rows(), unpredicted,
+                   imputes ? std::vector<Text>() : InputsOfNetwork(server, made.Name()));
+  if (!imputes) PrintInfo("Use --impute mean to include rows with missing inputs.");
   return score;
 }
 

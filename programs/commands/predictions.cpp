@@ -219,7 +219,7 @@ Predicted PredictWithNetwork(const ServerAddress& server, const Selection& rows,
   }
   if (answers.chances.empty() && Has(known, kAnswer)) answers.model = model;
   Predicted predicted = Finish(server, std::move(answers), columns);
-  predicted.inputs = InputsOfNetwork(server, model);
+  if (!Has(known, U"_Missing_")) predicted.inputs = InputsOfNetwork(server, model);
   return predicted;
 }
 
@@ -476,6 +476,7 @@ Predicted PredictWithProgram(const ServerAddress& server, const Selection& rows,
   Predicted predicted;
   predicted.lacksModels = saved.program.find(kNoModel) != saved.program.npos;
   predicted.inputs = Bind(server, rows.table, saved);
+  if (saved.program.find(kWithMissing) != saved.program.npos) predicted.inputs.clear();
   Text program = saved.results.size() == 1 ? WithUnit(server, rows.table, saved) : saved.program;
   for (const Text& result : saved.results) {
     columns.push_back(NameBeside(all, result));
@@ -532,14 +533,8 @@ std::string WithTypesOfModel(const ServerAddress& server, const Selection& rows,
 
 // Reports rows without a prediction and returns the name of the table.
 std::string PrintUnpredicted(const ServerAddress& server, const Selection& rows, const Predicted& predicted) {
-  const Selection unpredicted{predicted.table, U"missing(" + GenerateNLiteral(predicted.prediction) + U')'};
-  const std::int64_t count = AskNumRows(server, unpredicted);
-  if (count == 0) return predicted.table;
-  const std::vector<Text> kept = NamesOf(server, predicted.table);
-  const bool haveInputs =
-      std::ranges::all_of(predicted.inputs, [&](const Text& input) { return Has(kept, input); });
-  PrintUnpredicted(server, rows, haveInputs ? unpredicted : rows, count, predicted.inputs,
-                   predicted.lacksModels);
+  const std::int64_t count = AskNumMissing(server, {predicted.table}, {predicted.prediction});
+  if (count > 0) PrintUnpredicted(server, rows, count, predicted.inputs, predicted.lacksModels);
   return predicted.table;
 }
 
@@ -570,22 +565,19 @@ std::vector<Text> InputsOfNetwork(const ServerAddress& server, const std::string
   return names;
 }
 
-void PrintUnpredicted(const ServerAddress& server, const Selection& rows, const Selection& unpredicted,
-                      std::int64_t count, const std::vector<Text>& inputs, bool lackModels) {
+void PrintUnpredicted(const ServerAddress& server, const Selection& rows, std::int64_t count,
+                      const std::vector<Text>& inputs, bool lackModels) {
   std::string text = CountText(AskNumRows(server, rows), "row");
   text = std::to_string(count) + " of " + text + (count == 1 ? " has" : " have") + " no prediction";
-  if (!inputs.empty()) {
-    const std::int64_t missing = AskNumMissing(server, unpredicted, inputs);
-    const std::string other =
-        lackModels ? " no estimates were found for their model" : " has a value that the model doesn't know";
-    // Models can also predict rows with missing inputs, for example if these are imputed.
-    const auto isUnclear = [&] { return missing > count || AskNumMissing(server, rows, inputs) > missing; };
-    text += missing == 0       ? (lackModels ? ":" : ": an input") + other
-            : isUnclear()      ? ": an input is missing or" + other
-            : missing == count ? ": an input is missing"
-                               : ": in " + std::to_string(missing) + " an input is missing, in " +
-                                     std::to_string(count - missing) + (lackModels ? "" : " it") + other;
-  }
+  const std::int64_t missing = inputs.empty() ? 0 : AskNumMissing(server, rows, inputs);
+  const std::string other =
+      lackModels ? " no estimates were found for their model" : " has a value that the model doesn't know";
+  // The formula of a computed column may have a result although one of its own inputs is missing.
+  text += missing == count  ? ": an input is missing"
+          : missing > count ? ": an input is missing or" + other
+          : missing == 0    ? (lackModels ? ":" : ": an input") + other
+                            : ": in " + std::to_string(missing) + " an input is missing, in " +
+                               std::to_string(count - missing) + (lackModels ? "" : " it") + other;
   PrintInfo(text + '.');
 }
 

@@ -16,6 +16,8 @@ namespace zolt {
 
 // Comment in programs of models whose search has failed, for all rows or for some groups.
 inline constexpr TextView kNoModel = U"The model fit was not successful";
+// Comment in programs of models that also predict rows with missing inputs.
+inline constexpr TextView kWithMissing = U"Missing values are replaced";
 inline constexpr TextView kChanceOf = U"chance_of_";
 Text NameOfChance(TextView level);
 
@@ -75,8 +77,8 @@ void CheckDates(const ServerAddress& server, const std::string& table, const std
 
 std::vector<Text> InputsOfNetwork(const ServerAddress& server, const std::string& model);
 // Reports the number of rows without a prediction, and whether inputs are missing or unknown to the model, or
-// the model itself is missing. `unpredicted` may also have other rows.
-void PrintUnpredicted(const ServerAddress& server, const Selection& rows, const Selection& unpredicted,
-                      std::int64_t count, const std::vector<Text>& inputs, bool lackModels = false);
+// the model itself is missing. `inputs` are those without which the model predicts nothing.
+void PrintUnpredicted(const ServerAddress& server, const Selection& rows, std::int64_t count,
+                      const std::vector<Text>& inputs, bool lackModels = false);
 
 }  // namespace zolt

@@ -250,15 +250,19 @@ TEST_F(ModelCommands, ReportRowsWithoutPredictions) {
   // Missing values are replaced by the mean, also when the saved model predicts.
   EXPECT_THAT(TextOf("zolt network t y --impute mean --model filled"), Not(HasSubstr("no prediction")));
   EXPECT_THAT(TextOf("zolt predict t filled"), Not(HasSubstr("no prediction")));
-  const std::string either =
-      "has no prediction: an input is missing or has a value that the model doesn't know.";
-  EXPECT_THAT(TextOf("zolt predict new filled --where 'x ~= 2'"), HasSubstr("1 of 4 rows " + either));
-  EXPECT_THAT(TextOf("zolt predict new filled --where \"x = 2 or kind = 'b'\""),
-              HasSubstr("1 of 3 rows has no prediction: an input has a value that the model doesn't know."));
+  const std::string unknown =
+      "1 of 4 rows has no prediction: an input has a value that the model doesn't know.";
+  Run("zolt fit t y = x kind --with-missing --model used");
+  for (const std::string model : {"filled", "used"}) {
+    EXPECT_THAT(TextOf("zolt predict new " + model + " --where 'x ~= 2'"), HasSubstr(unknown)) << model;
+    EXPECT_THAT(TextOf("zolt predict new " + model + " --where \"kind ~= 'c' or x = 2\" --keep x"),
+                HasSubstr(unknown))
+        << model;
+  }
   // A computed column may have a value although one of its own inputs is missing.
   EXPECT_THAT(TextOf("zolt columns t 'known = sum(x, 1)'; zolt fit t y = known kind --model c; "
                      "zolt predict new c --where \"kind ~= 'c' or missing(x)\""),
-              HasSubstr("1 of 4 rows " + either));
+              HasSubstr("1 of 4 rows has no prediction: an input is missing or has a value"));
   EXPECT_THAT(TextOf("zolt tree t y --model tree; zolt predict new tree"), Not(HasSubstr("no prediction")));
 }
 
