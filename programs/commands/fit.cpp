@@ -428,11 +428,6 @@ void Run(const ServerAddress& server, const FitArguments& arguments) {
     SaveResult(server, made);
   }
   NoteImpossibleCounts(server, arguments, request);
-  if (!arguments.trials.empty() && arguments.output.IsWanted()) {
-    PrintInfo("Predictions are probabilities. To compare them with " +
-              WithoutControls(Encode(request.response)) + ", multiply them by " +
-              WithoutControls(arguments.trials) + '.');
-  }
   printer.PrintProblems();
   if (arguments.wantsProgram) {
     PrintScoreCode(server, arguments.table, program);
@@ -459,11 +454,10 @@ void AddFit(CLI::App& command, const ServerAddress& server) {
   AddColumn(command, "--frequency", arguments->frequency,
             "Column with the number of observations that each row represents");
   AddColumn(command, "--offset", arguments->offset, "Offset: a column that is added to the linear predictor");
-  AddColumn(
-      command, "--trials", arguments->trials,
-      "Binomial model: column with the number of trials, of which the response counts the successes. "
-      "R-square then treats each trial as a row; its rescaled form is larger than in other programs, as "
-      "the likelihood includes the binomial coefficients");
+  AddColumn(command, "--trials", arguments->trials,
+            "Binomial model: column with the number of trials, of which the response counts the successes. "
+            "Predictions are probabilities. R-square then treats each trial as a row; its rescaled form is "
+            "larger than in other programs, as the likelihood includes the binomial coefficients");
   command
       .add_option("--distribution", arguments->distribution,
                   "Distribution of the response. By default, numbers are fitted by ordinary least squares, "

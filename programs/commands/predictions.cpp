@@ -426,11 +426,12 @@ Text WithNames(const programs::AnalyzedText& program,
 // earlier run. Throws if the table lacks a column.
 std::vector<Text> Bind(const ServerAddress& server, const std::string& table, PredictionProgram& saved) {
   const DateColumns columns(server, table);
-  LeaveOutFormulas(saved.program, columns.All());
+  Text text = saved.program;
+  LeaveOutFormulas(text, columns.All());
   std::vector<LinkedTable> linked;
   if (!saved.model.empty()) linked.push_back(DescribeEstimates(server, saved));
   const programs::AnalyzedText program(
-      SourceText{saved.program, Purpose::Program, columns.All(), *CreateTranscoder(kUtf8), linked});
+      SourceText{std::move(text), Purpose::Program, columns.All(), *CreateTranscoder(kUtf8), linked});
   std::vector<Text> inputs;
   if (!program.Compiles()) return inputs;  // the server explains why
   const Text own = program.Source().OwnPrefix();
