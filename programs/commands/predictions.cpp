@@ -666,7 +666,7 @@ void PrintScoreCode(const ServerAddress& server, const std::string& table, std::
     std::string names;
     int count = 0;
     for (const programs::Symbol& symbol : analysis.Parsed().symbols.InOrder()) {
-      if (!symbol.isInput || columns.KindOf(symbol.name) != dates) continue;
+      if (!symbol.isRead || columns.KindOf(symbol.name) != dates) continue;
       names += ' ' + Encode(GenerateNLiteral(symbol.name));
       ++count;
     }
