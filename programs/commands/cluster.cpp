@@ -2,7 +2,6 @@
 #include "client/clusters.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <limits>
 
 #include "client/columns.h"

@@ -3,8 +3,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <functional>
-#include <map>
 #include <random>
 #include <ranges>
 #include <stdexcept>

@@ -1,6 +1,5 @@
 #include "client/transform.h"
 
-#include <cstdio>
 #include <map>
 
 #include "client/columns.h"
