@@ -2,7 +2,6 @@
 #include "client/clusters.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <limits>
 
 #include "client/columns.h"
@@ -13,6 +12,7 @@
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/new_tables.h"
+#include "programs/commands/predictions.h"
 #include "programs/commands/row_output.h"
 #include "programs/commands/scoped_table.h"
 #include "programs/commands/text_table.h"
@@ -146,10 +146,9 @@ void AddCluster(CLI::App& command, const ServerAddress& server) {
     const ClusterReply reply = AskClusters(server, options->Selected(), request);
     ScopedTable made(server, reply.members);
     if (options->wantsCode) {
-      const std::string_view program =
-          reply.tables.empty() ? "" : TableNamed(reply.tables, U"CodeGen").Columns()[0].Texts();
-      std::fwrite(program.data(), 1, program.size(), stdout);
-      return;
+      return PrintScoreCode(
+          server, options->table,
+          reply.tables.empty() ? "" : TableNamed(reply.tables, U"CodeGen").Columns()[0].Texts());
     }
     if (reply.clusters.empty()) {
       constexpr const char* kNothing = "No clusters were found.";

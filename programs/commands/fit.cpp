@@ -420,20 +420,17 @@ void Run(const ServerAddress& server, const FitArguments& arguments) {
   if (code && arguments.output.IsWanted()) {
     PredictionProgram prediction =
         MakePredictionProgram(Decode(program), request.response, printer.Levels(), result.Find(U"Estimates"));
-    if (printer.LacksModels()) prediction.program += U"/*" + Text(kNoModel) + U"*/";
+    const auto note = [&](TextView fact) { prediction.program += U"/*" + Text(fact) + U"*/"; };
+    if (printer.LacksModels()) note(kNoModel);
+    if (arguments.useMissing) note(kWithMissing);
     arguments.output.Finish(server, arguments.Selected(), prediction, std::move(made));
   } else {
     SaveResult(server, made);
   }
   NoteImpossibleCounts(server, arguments, request);
-  if (!arguments.trials.empty() && arguments.output.IsWanted()) {
-    PrintInfo("Predictions are probabilities. To compare them with " +
-              WithoutControls(Encode(request.response)) + ", multiply them by " +
-              WithoutControls(arguments.trials) + '.');
-  }
   printer.PrintProblems();
   if (arguments.wantsProgram) {
-    std::fwrite(program.data(), 1, program.size(), stdout);
+    PrintScoreCode(server, arguments.table, program);
     return;
   }
   printer.Finish(result.Find(U"ModelInfo"));
@@ -457,11 +454,10 @@ void AddFit(CLI::App& command, const ServerAddress& server) {
   AddColumn(command, "--frequency", arguments->frequency,
             "Column with the number of observations that each row represents");
   AddColumn(command, "--offset", arguments->offset, "Offset: a column that is added to the linear predictor");
-  AddColumn(
-      command, "--trials", arguments->trials,
-      "Binomial model: column with the number of trials, of which the response counts the successes. "
-      "R-square then treats each trial as a row; its rescaled form is larger than in other programs, as "
-      "the likelihood includes the binomial coefficients");
+  AddColumn(command, "--trials", arguments->trials,
+            "Binomial model: column with the number of trials, of which the response counts the successes. "
+            "Predictions are probabilities. R-square then treats each trial as a row; its rescaled form is "
+            "larger than in other programs, as the likelihood includes the binomial coefficients");
   command
       .add_option("--distribution", arguments->distribution,
                   "Distribution of the response. By default, numbers are fitted by ordinary least squares, "

@@ -279,8 +279,10 @@ QJTable AskError(const ServerAddress& server, const NetworkOptions& options, con
     unpredicted -= static_cast<std::int64_t>(TextToNumber(TextIn(score, row, 2)).value_or(0));
   }
   if (unpredicted == 0 || !options.output.into.empty()) return score;  // with --into, Predict reports them
-  PrintUnpredicted(server, options.Rows(), options.Rows(), unpredicted, InputsOfNetwork(server, made.Name()));
-  if (options.imputation.empty()) PrintInfo("Use --impute mean to include rows with missing inputs.");
+  const bool imputes = !options.imputation.empty();
+  PrintUnpredicted(server, options.Rows(), unpredicted,
+                   imputes ? std::vector<Text>() : InputsOfNetwork(server, made.Name()));
+  if (!imputes) PrintInfo("Use --impute mean to include rows with missing inputs.");
   return score;
 }
 
@@ -344,9 +346,7 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
     ScopedTable made(server);
     const NetworkReply reply = Train(server, *options, made);
     if (const QJTable* const program = reply.Find(U"CodeGen")) {
-      const std::string_view text = program->Columns()[0].Texts();
-      std::fwrite(text.data(), 1, text.size(), stdout);
-      return;
+      return PrintScoreCode(server, options->table, program->Columns()[0].Texts());
     }
     const QJTable score = AskError(server, *options, made);
     if (options->output.IsWanted()) options->output.Finish(server, options->Selected(), made.Release());

@@ -3,11 +3,13 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <functional>
-#include <map>
 #include <random>
 #include <ranges>
 #include <stdexcept>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "client/columns.h"
 #include "client/derived.h"
@@ -37,6 +39,9 @@ constexpr TextView kNumber = U"_Number_", kProgram = U"_Program_", kResult = U"_
 // Columns of a saved model: day 0 in the format of the response, if that is a date, and in the formats of the
 // inputs that are dates. The labels of the latter are the names of the inputs.
 constexpr TextView kAnswer = U"_Answer_", kInput = U"_Input";
+// Arrays at the end of score code, which list its inputs with dates.
+constexpr std::pair<TextView, DateKind> kDatedInputs[] = {{U"_date_inputs_", DateKind::Dates},
+                                                          {U"_datetime_inputs_", DateKind::DateTimes}};
 
 std::vector<Text> NamesOf(const std::vector<ColumnInfo>& columns) {
   std::vector<Text> names;
@@ -214,8 +219,17 @@ Predicted PredictWithNetwork(const ServerAddress& server, const Selection& rows,
   }
   if (answers.chances.empty() && Has(known, kAnswer)) answers.model = model;
   Predicted predicted = Finish(server, std::move(answers), columns);
-  predicted.inputs = InputsOfNetwork(server, model);
+  if (!Has(known, U"_Missing_")) predicted.inputs = InputsOfNetwork(server, model);
   return predicted;
+}
+
+std::vector<DatedInput> DatedInputsOf(const std::vector<ColumnInfo>& model) {
+  std::vector<DatedInput> inputs;
+  for (const auto& [record, input] : model) {
+    if (input.empty() || !FieldText(record.name).starts_with(kInput)) continue;
+    inputs.push_back({input, DatesOfFormat(FieldText(record.formatName))});
+  }
+  return inputs;
 }
 
 PredictionProgram DownloadProgram(const ServerAddress& server, const std::string& table,
@@ -232,6 +246,7 @@ PredictionProgram DownloadProgram(const ServerAddress& server, const std::string
     if (!result.empty()) saved.results.push_back(result);
   }
   saved.dates = DatesIn(columns, kAnswer);
+  saved.inputs = DatedInputsOf(columns);
   saved.model = table;
   return saved;
 }
@@ -359,29 +374,99 @@ LinkedTable DescribeEstimates(const ServerAddress& server, const PredictionProgr
   return estimates;
 }
 
-// The columns that a program reads. Throws if the table lacks one. Renames other variables of the program if
-// the table has columns with their names, such as results of score code.
-std::vector<Text> InputsOfProgram(const ServerAddress& server, const std::string& table,
-                                  const std::vector<Text>& all, PredictionProgram& saved) {
+// Refuses numbers such as 20240106 in an input that was a date in the table of the model.
+void CheckInputHasDates(const ServerAddress& server, const std::string& table, const Text& input) {
+  const QJPLIM_VARINFO found = AskSummary(server, {table}, std::span(&input, 1)).at(0);
+  if (LooksLikeDate(found.min) && LooksLikeDate(found.max))
+    RefuseNumbers(Encode(input), found.max, ", but the model was trained with dates");
+}
+
+// Returns the inputs that have dates in the table of the model and dates with times in this one, or the other
+// way round.
+std::vector<DatedInput> FindOtherDates(const ServerAddress& server, const std::string& table,
+                                       std::vector<DatedInput> inputs) {
+  if (inputs.empty()) return inputs;
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  std::erase_if(inputs, [&](const DatedInput& input) {
+    const DateKind here = DatesIn(columns, input.name);
+    const ColumnInfo* const column = FindColumn(columns, input.name);
+    const bool isNumeric = column && column->record.type == QJPLIM_COLINFO::kNumeric;
+    if (isNumeric && here == DateKind::None) CheckInputHasDates(server, table, input.name);
+    return here == DateKind::None || input.dates == DateKind::None || here == input.dates;
+  });
+  return inputs;
+}
+
+// Returns a generated program with other names for variables and columns.
+Text WithNames(const programs::AnalyzedText& program,
+               const std::unordered_map<const programs::Symbol*, Text>& names) {
+  const TextView text = program.Written();
+  // Elsewhere, names such as `end` are keywords.
+  std::unordered_set<std::size_t> values;
+  for (const programs::Node& node : program.Nodes()) values.insert(node.position);
+  Text renamed;
+  std::size_t done = 0;
+  bool isDeclaration = false;
+  for (programs::Lexer lexer(text); lexer.Current().kind != programs::Token::End; lexer.Next()) {
+    const programs::Token& word = lexer.Current();
+    const bool isText = word.kind == programs::Token::TextLiteral;
+    const auto name = names.find(isText ? nullptr : program.Parsed().symbols.Find(word.text));
+    if (name != names.end() && (isDeclaration || values.contains(word.position))) {
+      renamed.append(text.substr(done, word.position - done)).append(name->second);
+      done = word.end;
+    }
+    isDeclaration =
+        !word.Is(";") && (isDeclaration || word.Is("array") || word.Is("drop") || word.Is("length"));
+  }
+  return renamed.append(text.substr(done));
+}
+
+// Binds a generated program to the columns of a table, and returns those that it reads. Inputs get the kind
+// of dates that the model knows, and variables other names than columns have, such as the results of an
+// earlier run. Throws if the table lacks a column.
+std::vector<Text> Bind(const ServerAddress& server, const std::string& table, PredictionProgram& saved) {
   const DateColumns columns(server, table);
-  Text program = saved.program;
-  LeaveOutFormulas(program, columns.All());
+  Text text = saved.program;
+  LeaveOutFormulas(text, columns.All());
   std::vector<LinkedTable> linked;
   if (!saved.model.empty()) linked.push_back(DescribeEstimates(server, saved));
-  const SourceText source{program, Purpose::Program, columns.All(), *CreateTranscoder(kUtf8), linked};
-  const programs::AnalyzedText analysis(source);
+  const programs::AnalyzedText program(
+      SourceText{std::move(text), Purpose::Program, columns.All(), *CreateTranscoder(kUtf8), linked});
   std::vector<Text> inputs;
-  if (!analysis.Compiles()) return inputs;  // the server explains why
-  for (const programs::Symbol& symbol : analysis.Parsed().symbols.InOrder()) {
+  if (!program.Compiles()) return inputs;  // the server explains why
+  const Text own = program.Source().OwnPrefix();
+  std::unordered_map<const programs::Symbol*, Text> names;
+  const auto rename = [&](const programs::Symbol& symbol) {
+    return names[&symbol] = own + FromAscii(std::to_string(names.size()));
+  };
+  const programs::SymbolTable& symbols = program.Parsed().symbols;
+  for (const programs::Symbol& symbol : symbols.InOrder()) {
     if (symbol.IsUnknown())
       throw std::runtime_error(NoColumn(Encode(symbol.name), AskColumnInfo(server, table)));
-    if (symbol.isInput && symbol.isAssigned && !Has(saved.results, symbol.name)) {
-      const auto isTaken = [&](TextView name) { return Has(all, name); };
-      saved.program = Renamed(std::move(saved.program), symbol.name, UniqueName(symbol.name, isTaken));
-    } else if (symbol.isInput && symbol.isRead) {
-      inputs.push_back(symbol.name);
+    if (!symbol.isInput || Has(saved.results, symbol.name)) continue;
+    const bool isResult = saved.results.empty() && !symbol.isDropped;
+    if (!symbol.isAssigned) {
+      if (symbol.isRead) inputs.push_back(symbol.name);
+    } else if (isResult) {
+      names[&symbol] = GenerateNLiteral(NameBeside(NamesOf(server, table), symbol.name));
+    } else {
+      rename(symbol);
     }
   }
+  for (const auto& [array, dates] : kDatedInputs) {
+    const programs::Array* const listed = symbols.FindArray(array);
+    if (!listed) continue;
+    for (const programs::Symbol* const input : listed->members) saved.inputs.push_back({input->name, dates});
+  }
+  std::erase_if(saved.inputs, [&](const DatedInput& input) { return !Has(inputs, input.name); });
+  Text conversions;
+  for (const DatedInput& input : FindOtherDates(server, table, saved.inputs)) {
+    const Text name = GenerateNLiteral(input.name), converted = rename(*symbols.Find(input.name));
+    conversions += Assign(converted, input.dates == DateKind::Dates ? U"floor(" + name + U" / 86400)"
+                                                                    : name + U" * 86400") +
+                   U"drop " + converted + U"; ";
+  }
+  if (!names.empty()) saved.program = conversions + WithNames(program, names);
   return inputs;
 }
 
@@ -391,7 +476,8 @@ Predicted PredictWithProgram(const ServerAddress& server, const Selection& rows,
   if (columns.empty()) columns = all;
   Predicted predicted;
   predicted.lacksModels = saved.program.find(kNoModel) != saved.program.npos;
-  predicted.inputs = InputsOfProgram(server, rows.table, all, saved);
+  predicted.inputs = Bind(server, rows.table, saved);
+  if (saved.program.find(kWithMissing) != saved.program.npos) predicted.inputs.clear();
   Text program = saved.results.size() == 1 ? WithUnit(server, rows.table, saved) : saved.program;
   for (const Text& result : saved.results) {
     columns.push_back(NameBeside(all, result));
@@ -409,64 +495,6 @@ Predicted PredictWithProgram(const ServerAddress& server, const Selection& rows,
   predicted.table =
       AskScoredTable(server, {.rows = scored, .program = program, .variables = std::move(columns)});
   return predicted;
-}
-
-// Refuses numbers such as 20240106 in an input that was a date in the table of the model.
-void CheckInputHasDates(const ServerAddress& server, const std::string& table, const Text& input) {
-  const QJPLIM_VARINFO found = AskSummary(server, {table}, std::span(&input, 1)).at(0);
-  if (LooksLikeDate(found.min) && LooksLikeDate(found.max))
-    RefuseNumbers(Encode(input), found.max, ", but the model was trained with dates");
-}
-
-// An input that has dates in one table and dates with times in the other.
-struct OtherDates {
-  Text input;
-  DateKind ofModel;
-};
-std::vector<OtherDates> FindOtherDates(const ServerAddress& server, const std::string& table,
-                                       const std::vector<ColumnInfo>& model) {
-  std::vector<OtherDates> found;
-  std::vector<ColumnInfo> columns;
-  for (const auto& [record, input] : model) {
-    if (input.empty() || !FieldText(record.name).starts_with(kInput)) continue;
-    if (columns.empty()) columns = AskColumnInfo(server, table);
-    const DateKind ofModel = DatesOfFormat(FieldText(record.formatName)), here = DatesIn(columns, input);
-    const ColumnInfo* const column = FindColumn(columns, input);
-    const bool isNumeric = column && column->record.type == QJPLIM_COLINFO::kNumeric;
-    if (isNumeric && here == DateKind::None) CheckInputHasDates(server, table, input);
-    if (here != DateKind::None && ofModel != DateKind::None && here != ofModel) {
-      found.push_back({input, ofModel});
-    }
-  }
-  return found;
-}
-
-// Converts these inputs in a program, whose names may also be keywords such as `end`.
-Text WithDatesOfModel(const ServerAddress& server, const std::string& table, const PredictionProgram& saved,
-                      const std::vector<OtherDates>& others) {
-  if (others.empty()) return saved.program;
-  const DateColumns columns(server, table);
-  const SourceText source{saved.program,
-                          Purpose::Program,
-                          columns.All(),
-                          *CreateTranscoder(kUtf8),
-                          {DescribeEstimates(server, saved)}};
-  const programs::AnalyzedText analysis(source);
-  std::map<std::size_t, DateKind> places;
-  for (const programs::Node& node : analysis.Parsed().tree.nodes) {
-    for (const auto& [input, ofModel] : others) {
-      const KnownColumn* const column = analysis.ColumnOf(node);
-      if (column && IsSameName(column->name, input)) places.emplace(node.position, ofModel);
-    }
-  }
-  Text program = saved.program;
-  for (const auto& [place, ofModel] : std::views::reverse(places)) {
-    const Text name(programs::Lexer(TextView(program).substr(place)).Spelling());
-    program.replace(
-        place, name.size(),
-        ofModel == DateKind::Dates ? U"floor(" + name + U" / 86400)" : U"(" + name + U" * 86400)");
-  }
-  return program;
 }
 
 // The columns that are numbers in a saved tree, forest or network.
@@ -506,14 +534,8 @@ std::string WithTypesOfModel(const ServerAddress& server, const Selection& rows,
 
 // Reports rows without a prediction and returns the name of the table.
 std::string PrintUnpredicted(const ServerAddress& server, const Selection& rows, const Predicted& predicted) {
-  const Selection unpredicted{predicted.table, U"missing(" + GenerateNLiteral(predicted.prediction) + U')'};
-  const std::int64_t count = AskNumRows(server, unpredicted);
-  if (count == 0) return predicted.table;
-  const std::vector<Text> kept = NamesOf(server, predicted.table);
-  const bool haveInputs =
-      std::ranges::all_of(predicted.inputs, [&](const Text& input) { return Has(kept, input); });
-  PrintUnpredicted(server, rows, haveInputs ? unpredicted : rows, count, predicted.inputs,
-                   predicted.lacksModels);
+  const std::int64_t count = AskNumMissing(server, {predicted.table}, {predicted.prediction});
+  if (count > 0) PrintUnpredicted(server, rows, count, predicted.inputs, predicted.lacksModels);
   return predicted.table;
 }
 
@@ -544,22 +566,19 @@ std::vector<Text> InputsOfNetwork(const ServerAddress& server, const std::string
   return names;
 }
 
-void PrintUnpredicted(const ServerAddress& server, const Selection& rows, const Selection& unpredicted,
-                      std::int64_t count, const std::vector<Text>& inputs, bool lackModels) {
+void PrintUnpredicted(const ServerAddress& server, const Selection& rows, std::int64_t count,
+                      const std::vector<Text>& inputs, bool lackModels) {
   std::string text = CountText(AskNumRows(server, rows), "row");
   text = std::to_string(count) + " of " + text + (count == 1 ? " has" : " have") + " no prediction";
-  if (!inputs.empty()) {
-    const std::int64_t missing = AskNumMissing(server, unpredicted, inputs);
-    const std::string other =
-        lackModels ? " no estimates were found for their model" : " has a value that the model doesn't know";
-    // Models can also predict rows with missing inputs, for example if these are imputed.
-    const auto isUnclear = [&] { return missing > count || AskNumMissing(server, rows, inputs) > missing; };
-    text += missing == 0       ? (lackModels ? ":" : ": an input") + other
-            : isUnclear()      ? ": an input is missing or" + other
-            : missing == count ? ": an input is missing"
-                               : ": in " + std::to_string(missing) + " an input is missing, in " +
-                                     std::to_string(count - missing) + (lackModels ? "" : " it") + other;
-  }
+  const std::int64_t missing = inputs.empty() ? 0 : AskNumMissing(server, rows, inputs);
+  const std::string other =
+      lackModels ? " no estimates were found for their model" : " has a value that the model doesn't know";
+  // The formula of a computed column may have a result although one of its own inputs is missing.
+  text += missing == count  ? ": an input is missing"
+          : missing > count ? ": an input is missing or" + other
+          : missing == 0    ? (lackModels ? ":" : ": an input") + other
+                            : ": in " + std::to_string(missing) + " an input is missing, in " +
+                               std::to_string(count - missing) + (lackModels ? "" : " it") + other;
   PrintInfo(text + '.');
 }
 
@@ -638,20 +657,33 @@ PredictionProgram MakePredictionProgram(const Text& program, const Text& respons
   return saved;
 }
 
-std::string WithFreeResults(const ServerAddress& server, const std::string& table,
-                            const std::string& program) {
-  if (program.find("Code Generated by ") == program.npos) return program;
-  Text renamed = Decode(program);
-  const std::vector<Text> columns = NamesOf(server, table);
-  for (const Text& column : columns) {
-    const bool isResult = column.starts_with(U"P_") && IsAssigned(renamed, column);
-    if (isResult) renamed = Renamed(std::move(renamed), column, NameBeside(columns, column));
+void PrintScoreCode(const ServerAddress& server, const std::string& table, std::string_view program) {
+  std::fwrite(program.data(), 1, program.size(), stdout);
+  const DateColumns columns(server, table);
+  const programs::AnalyzedText analysis(
+      SourceText{Decode(program), Purpose::Program, columns.All(), *CreateTranscoder(kUtf8)});
+  for (const auto& [array, dates] : kDatedInputs) {
+    std::string names;
+    int count = 0;
+    for (const programs::Symbol& symbol : analysis.Parsed().symbols.InOrder()) {
+      if (!symbol.isRead || columns.KindOf(symbol.name) != dates) continue;
+      names += ' ' + Encode(GenerateNLiteral(symbol.name));
+      ++count;
+    }
+    if (count > 0) std::printf("   array %s{%d}%s;\n", Encode(array).c_str(), count, names.c_str());
   }
-  return Encode(renamed);
+}
+
+std::string BindScoreCode(const ServerAddress& server, const std::string& table, const std::string& program) {
+  if (program.find("Code Generated by ") == program.npos) return program;
+  PredictionProgram code{Decode(program), {}};
+  Bind(server, table, code);
+  return Encode(code.program);
 }
 
 void CheckDates(const ServerAddress& server, const std::string& table, const std::string& model) {
-  for (const auto& [input, ofModel] : FindOtherDates(server, table, AskColumnInfo(server, model))) {
+  const std::vector<DatedInput> inputs = DatedInputsOf(AskColumnInfo(server, model));
+  for (const auto& [input, ofModel] : FindOtherDates(server, table, inputs)) {
     const bool hasTimes = ofModel == DateKind::Dates;
     throw std::runtime_error('"' + WithoutControls(Encode(input)) + "\" contains dates " +
                              (hasTimes ? "with" : "without") + " times, but " + model +
@@ -665,10 +697,9 @@ std::string Predict(const ServerAddress& server, const Selection& rows, const st
   const std::vector<ColumnInfo> described = AskColumnInfo(server, model);
   const std::vector<Text> known = NamesOf(described);
   if (Has(known, kProgram)) {
-    PredictionProgram saved = DownloadProgram(server, model, described);
-    saved.program =
-        WithDatesOfModel(server, rows.table, saved, FindOtherDates(server, rows.table, described));
-    return PrintUnpredicted(server, rows, PredictWithProgram(server, rows, saved, std::move(columns)));
+    return PrintUnpredicted(
+        server, rows,
+        PredictWithProgram(server, rows, DownloadProgram(server, model, described), std::move(columns)));
   }
   const bool isNetwork = Has(known, U"_StdData_");
   if (!isNetwork && !Has(known, U"_DTreeVarType_"))

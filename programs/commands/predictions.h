@@ -16,6 +16,8 @@ namespace zolt {
 
 // Comment in programs of models whose search has failed, for all rows or for some groups.
 inline constexpr TextView kNoModel = U"The model fit was not successful";
+// Comment in programs of models that also predict rows with missing inputs.
+inline constexpr TextView kWithMissing = U"Missing values are replaced";
 inline constexpr TextView kChanceOf = U"chance_of_";
 Text NameOfChance(TextView level);
 
@@ -37,6 +39,12 @@ struct ModelOutput {
               std::vector<std::pair<std::string, std::string>> tables) const;
 };
 
+// An input that has dates, or dates with times, in the table of a model.
+struct DatedInput {
+  Text name;
+  DateKind dates;
+};
+
 // A program that computes predictions.
 struct PredictionProgram {
   Text program;
@@ -44,16 +52,17 @@ struct PredictionProgram {
   const QJTable* estimates = nullptr;  // estimates that the program looks up, before they are uploaded
   std::string model{};                 // the table with the estimates
   DateKind dates = DateKind::None;     // that are predicted, as far as this table says
+  std::vector<DatedInput> inputs{};
 };
 // Converts the program that the server generated for a fitted model. `levels` are the one or two levels of a
 // categorical response; the probability is that of the last one.
 PredictionProgram MakePredictionProgram(const Text& program, const Text& response,
                                         const std::vector<std::string>& levels, const QJTable* estimates);
 
-// Gives the results of a generated program other names if the table has columns with theirs, for example from
-// an earlier run.
-std::string WithFreeResults(const ServerAddress& server, const std::string& table,
-                            const std::string& program);
+// Prints a program that the server generated, with the kinds of dates that its inputs have in this table.
+void PrintScoreCode(const ServerAddress& server, const std::string& table, std::string_view program);
+// Binds such a program to the columns of another table. Returns other programs unchanged.
+std::string BindScoreCode(const ServerAddress& server, const std::string& table, const std::string& program);
 
 // A class as it is stored in its column: numbers are trimmed, but texts may begin with spaces.
 std::string ClassText(std::string_view shown);
@@ -68,8 +77,8 @@ void CheckDates(const ServerAddress& server, const std::string& table, const std
 
 std::vector<Text> InputsOfNetwork(const ServerAddress& server, const std::string& model);
 // Reports the number of rows without a prediction, and whether inputs are missing or unknown to the model, or
-// the model itself is missing. `unpredicted` may also have other rows.
-void PrintUnpredicted(const ServerAddress& server, const Selection& rows, const Selection& unpredicted,
-                      std::int64_t count, const std::vector<Text>& inputs, bool lackModels = false);
+// the model itself is missing. `inputs` are those without which the model predicts nothing.
+void PrintUnpredicted(const ServerAddress& server, const Selection& rows, std::int64_t count,
+                      const std::vector<Text>& inputs, bool lackModels = false);
 
 }  // namespace zolt

@@ -130,7 +130,7 @@ void AddDerive(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, arguments] {
     const std::string program = arguments->file.empty()
                                     ? arguments->program
-                                    : WithFreeResults(server, arguments->table, ReadFile(arguments->file));
+                                    : BindScoreCode(server, arguments->table, ReadFile(arguments->file));
     const ParsedText written =
         ReadInput(server, arguments->table, program, Purpose::Program, arguments->lookups);
     Derivation derivation{

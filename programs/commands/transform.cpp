@@ -1,6 +1,5 @@
 #include "client/transform.h"
 
-#include <cstdio>
 #include <map>
 
 #include "client/columns.h"
@@ -14,6 +13,7 @@
 #include "programs/commands/error_messages.h"
 #include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
+#include "programs/commands/predictions.h"
 #include "programs/commands/row_notes.h"
 #include "programs/commands/row_output.h"
 #include "programs/commands/text_table.h"
@@ -338,9 +338,7 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
     const DateColumns dates(server, options->table);
     if (!options->kept.empty()) SaveResult(server, reply.made, options->kept);
     if (options->wantsCode) {
-      const std::string_view program = reply.Table(U"CodeGen").Columns()[0].Texts();
-      std::fwrite(program.data(), 1, program.size(), stdout);
-      return;
+      return PrintScoreCode(server, options->table, reply.Table(U"CodeGen").Columns()[0].Texts());
     }
     const bool hasBins = options->wantsBins && reply.tables.back().Name() == U"BinDetails";
     if (!hasBins) return PrintReport(reply, dates);

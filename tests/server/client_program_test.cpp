@@ -1290,8 +1290,6 @@ TEST_F(ClientProgram, TellsWhatResultsLeaveOutAndWhatToWriteInstead) {
        "crosstab t v bought --cells visitors --details", "use --frequency visitors."},
       {"n,germ,x\\n50,10,1\\n50,52,2\\n50,25,3\\n50,-1,4\\n50,,5\\n50,40,6\\n50,30,7",
        "fit t germ = x --trials n", "Omitted: 2 rows where germ isn't from 0 to n."},
-      {"n,germ,x\\n50,10,1\\n50,25,3\\n50,40,6\\n50,30,7", "fit t germ = x --trials n --into u",
-       "To compare them with germ, multiply them by n."},
       {"cat,year,units\\nA,x,-2\\nA,y,5\\nB,x,3\\nC,x,-1\\nC,y,", "crosstab t cat year --frequency units",
        "Omitted: 2 rows where units is negative. To add up all values, use --cells units:sum."},
       {"y,x,n\\n1,2,-2\\n2,3,5\\n4,5,3\\n5,7,2", "fit t y = x --weight n",

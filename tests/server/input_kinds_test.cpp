@@ -154,7 +154,10 @@ TEST_F(InputKinds, ModelsKnowWhetherTheirInputsHaveTimes) {
   const auto predict = [&](const std::string& table) {
     return Show("zolt predict " + table + " m --keep n --csv");
   };
-  Show("zolt fit days 'n = end' --model m");
+  EXPECT_THAT(Show("zolt fit days 'n = late' --code"), testing::Not(testing::HasSubstr("_inputs_")));
+  Show("zolt fit days 'n = late' --model m");
+  EXPECT_THAT(predict("unread"), testing::StartsWith("n,"));  // not an input, but a word of the program
+  Show("zolt fit days 'n = end' --model m --replace");
   const std::string right = predict("days");
   EXPECT_THAT(right, testing::HasSubstr("\n12,12"));
   EXPECT_EQ(predict("times"), right);
@@ -166,6 +169,25 @@ TEST_F(InputKinds, ModelsKnowWhetherTheirInputsHaveTimes) {
   EXPECT_NE(predict("times"), right);
   Show("zolt fit times 'n = end' --model m --replace");
   EXPECT_EQ(predict("days"), predict("midnights"));
+  // Programs also read inputs by variables and arrays.
+  for (const std::string model :
+       {"fit @ 'n = end' --by late", "fit @ 'n = end' --with-missing", "fit @ 'n = end*late' --class late",
+        "network @ 'n = end' --hidden 0", "cluster @ end", "transform @ end --bins 3"}) {
+    for (const auto& [table, other] : {std::pair("days", "times"), std::pair("midnights", "days")}) {
+      std::string train = "zolt " + model;
+      train.replace(train.find('@'), 1, table);
+      Show(train + " --code > " + file);
+      const auto run = [&](const std::string& rows) {
+        return Show("zolt derive " + rows + " --read " + file + " --keep n --csv");
+      };
+      EXPECT_THAT(run(table), testing::HasSubstr(",12\n")) << train;
+      EXPECT_EQ(run(other), run(table)) << train;
+      if (!model.starts_with("fit")) continue;
+      Show(train + " --model m --replace");
+      EXPECT_THAT(predict(table), testing::HasSubstr("\n12,1")) << train;
+      EXPECT_EQ(predict(other), predict(table)) << train;
+    }
+  }
 
   for (const std::string model :
        {"tree @ late end", "forest @ late end --trees 3", "network @ 'late = end' --hidden 0"}) {

@@ -256,26 +256,37 @@ TEST_F(ModelCommands, ReportRowsWithoutPredictions) {
   // Missing values are replaced by the mean, also when the saved model predicts.
   EXPECT_THAT(TextOf("zolt network t y --impute mean --model filled"), Not(HasSubstr("no prediction")));
   EXPECT_THAT(TextOf("zolt predict t filled"), Not(HasSubstr("no prediction")));
-  const std::string either =
-      "has no prediction: an input is missing or has a value that the model doesn't know.";
-  EXPECT_THAT(TextOf("zolt predict new filled --where 'x ~= 2'"), HasSubstr("1 of 4 rows " + either));
-  EXPECT_THAT(TextOf("zolt predict new filled --where \"x = 2 or kind = 'b'\""),
-              HasSubstr("1 of 3 rows has no prediction: an input has a value that the model doesn't know."));
+  const std::string unknown =
+      "1 of 4 rows has no prediction: an input has a value that the model doesn't know.";
+  Run("zolt fit t y = x kind --with-missing --model used");
+  for (const std::string model : {"filled", "used"}) {
+    EXPECT_THAT(TextOf("zolt predict new " + model + " --where 'x ~= 2'"), HasSubstr(unknown)) << model;
+    EXPECT_THAT(TextOf("zolt predict new " + model + " --where \"kind ~= 'c' or x = 2\" --keep x"),
+                HasSubstr(unknown))
+        << model;
+  }
   // A computed column may have a value although one of its own inputs is missing.
   EXPECT_THAT(TextOf("zolt columns t 'known = sum(x, 1)'; zolt fit t y = known kind --model c; "
                      "zolt predict new c --where \"kind ~= 'c' or missing(x)\""),
-              HasSubstr("1 of 4 rows " + either));
+              HasSubstr("1 of 4 rows has no prediction: an input is missing or has a value"));
   EXPECT_THAT(TextOf("zolt tree t y --model tree; zolt predict new tree"), Not(HasSubstr("no prediction")));
 }
 
-// Score code has computed P_y, as the saved model does.
+// Score code and saved models use the same names for variables.
 TEST_F(ModelCommands, PredictBesideResultsOfScoreCode) {
-  Load("y,x\n3,1\n5,2\n7,3\n");
-  EXPECT_EQ(TextOf("zolt fit t y = x --model m > /dev/null 2>&1; zolt fit t y = x --code > " + file +
-                   "; zolt derive t --read " + file +
-                   " --keep x --into scored 2> /dev/null; zolt predict "
-                   "scored m --csv"),
-            "P_y,x,y_predicted\n3,1,3\n5,2,5\n7,3,7\n");
+  Load("y,x,kind,_temp_\n3,1,P_y,1\n5,2,b,1\n7,3,P_y,1\n9,4,b,1\n");
+  const auto score = [&](const std::string& model, const std::string& table, const std::string& options) {
+    return TextOf("zolt " + model + " --code > " + file + "; zolt derive " + table + " --read " + file + ' ' +
+                  options);
+  };
+  Run("zolt fit t y = x kind --model m; zolt fit t y = x --by kind --model groups");
+  score("fit t y = x kind", "t", "--keep x,kind,_temp_ --into scored");
+  for (const std::string model : {"m", "groups"}) {
+    EXPECT_THAT(TextOf("zolt predict scored " + model + " --csv | cut -d, -f 2-"),
+                "x,kind,_temp_,y_predicted\n1,P_y,1,3\n2,b,1,5\n3,P_y,1,7\n4,b,1,9\n");
+  }
+  score("cluster t x --clusters 2", "t", "--keep x --into groups --replace");
+  EXPECT_THAT(score("cluster t x --clusters 2", "groups", "--csv"), HasSubstr("dist_2,ClusterID_2\n0.5,"));
 }
 
 // In large leaves, a rare class never has the majority.
