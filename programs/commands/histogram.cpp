@@ -12,6 +12,7 @@
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/intervals.h"
+#include "programs/commands/shown_numbers.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/visible_rows.h"
 #include "programs/option_checks.h"

@@ -13,6 +13,8 @@
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/group_cells.h"
+#include "programs/commands/messages.h"
+#include "programs/commands/shown_numbers.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/visible_rows.h"
 #include "runtime/text/strings.h"

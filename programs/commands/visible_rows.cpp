@@ -4,6 +4,8 @@
 #include <array>
 #include <utility>
 
+#include "programs/commands/messages.h"
+#include "programs/commands/terminal.h"
 #include "programs/commands/words.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
