@@ -2553,6 +2553,13 @@ TEST_F(ClientProgram, ExplainsHowToJoinOtherKeys) {
   }
   EXPECT_EQ(Run("zolt join t --with 'of 2:k=number' --into v").text,
             "k of t contains numbers, but number of of 2 contains texts.\n");
+  // Article 0100 isn't 100.
+  for (const std::string others : {"100", "20", "A1"}) {
+    std::ofstream(file) << "k\n0100\n" << others << '\n';
+    EXPECT_THAT(
+        Run("zolt load " + file + " codes --text k --replace; zolt join codes --with t:k --into v").text,
+        testing::EndsWith(" To match them, load t with --text k.\n"));
+  }
 }
 
 // `load` reports the new names once, and they remain known.
