@@ -294,7 +294,8 @@ void FillCells(const CountArguments& arguments, CrossTabResult& answer) {
                     width = std::max(answer.columns.labels.size(), std::size_t{1}), all = height * width;
   if (all > kMany) {
     const std::string text =
-        "The table would have " + std::to_string(height) + " rows and " + std::to_string(width) +
+        std::string("The table ") + (all > kMost ? "would have " : "has ") + std::to_string(height) +
+        " rows and " + std::to_string(width) +
         " columns. To list only the pairs of values that occur, use 'zolt count' with --by " +
         ForShell(JoinList(arguments.columns)) + ".";
     if (all > kMost) throw std::runtime_error(text);
