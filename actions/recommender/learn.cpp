@@ -36,9 +36,12 @@ Status CheckForm(RequestContext& ccx, const SourceTable& table, TextView column,
   return ccx.journal->Report(ZOLT_E_VAR_NOT_FOUND, {column, TextView(table.visible.table->wideName)});
 }
 
+// For our own client, items and users without a description only lack one.
+bool NeedDescriptions(const RequestContext& ccx) { return !IsOurClient(ccx); }
+
 // Only the process that talks to clients has the complete list of items.
 Status CheckItems(RequestContext& ccx, const Ratings& rated, const SharedDescriptions& all) {
-  if (!all) return {};
+  if (!all || !NeedDescriptions(ccx)) return {};
   return AtClient(ccx, [&]() -> Status {
     for (std::uint32_t i = 0; i < rated.items.Size(); ++i) {
       if (all->Names().Find(rated.items[i]) == TextKeys::kNone) return ZOLT_E_RECOM_RATED_NOT_FOUND;
@@ -49,7 +52,7 @@ Status CheckItems(RequestContext& ccx, const Ratings& rated, const SharedDescrip
 
 // Each process has the names of its own rows.
 Status CheckUsers(RequestContext& ccx, const Ratings& rated, const StoredRecommender::Knowledge& known) {
-  if (!known.users) return {};
+  if (!known.users || !NeedDescriptions(ccx)) return {};
   const TaskGroup taskGroup(ccx.Threads(), &ccx.Grid());
   std::uint32_t count = 0;
   RETURN_IF_FAILED(

@@ -5,8 +5,8 @@
 
 namespace zolt {
 
-// Adds a table to the knowledge of a recommender, replacing one with the same name. All items and users with
-// ratings must be in the tables that list them. Collective.
+// Adds a table to the knowledge of a recommender, replacing one with the same name. For other
+// clients, all items and users with ratings must be in the tables that list them. Collective.
 Status LearnTable(RequestContext& ccx, const StoredRecommender& recommender, SourceTable table,
                   StoredRecommender::Knowledge& known);
 

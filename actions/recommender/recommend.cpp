@@ -23,6 +23,7 @@ namespace {
 struct Recommendations {
   SharedStoredMethod method;
   SharedDescriptions described;  // of the items; null: only their names are known
+  Text key;                      // the column of their names that our own client gets for all items
   bool areOfTable = false;
   std::vector<std::string> users;                    // of this process
   std::vector<std::vector<BestItems::Entry>> items;  // by user
@@ -136,6 +137,7 @@ Status FindRecommendations(RequestContext& ccx, const RecommendQuery& query,
   }
   RETURN_IF_FAILED(ProvideMethod(ccx, query, recommender, found.method));
   found.described = recommender.known->items;
+  if (IsOurClient(ccx)) found.key = recommender.recommender->columns.item;
   const std::string_view table = FieldText(query.userTableName);
   if (!table.empty()) RETURN_IF_FAILED(ReadUsers(ccx, table, recommender, found));
   const Status usersRead = AtClient(ccx, [&]() -> Status {
@@ -164,19 +166,25 @@ template <typename Row>
 void AddDescription(const Recommendations& found, std::string_view item, Row& row) {
   const char* const its = found.described->Find(item);
   for (const qjVar& column : *found.described->Table()->columns) {
+    const std::string_view name = !its && IsSameName(column.name, found.key) ? item : std::string_view();
     if (column.type != qjVar::kNumeric) {
-      row.Add(std::string_view(its ? its + column.offset : "",
-                               its ? static_cast<std::size_t>(column.length) : 0));
+      row.Add(its ? std::string_view(its + column.offset, static_cast<std::size_t>(column.length)) : name);
       continue;
     }
-    double value = kMissing;
+    double value = TextToNumber(name).value_or(kMissing);
     if (its) std::memcpy(&value, its + column.offset, sizeof value);
     row.Add(value);
   }
 }
 
 void AddDescribingColumns(const Recommendations& found, RowLayout& layout) {
-  for (const qjVar& column : *found.described->Table()->columns) layout.AddRawVar(column);
+  for (qjVar column : *found.described->Table()->columns) {
+    if (column.type != qjVar::kNumeric && IsSameName(column.name, found.key)) {
+      const auto width = static_cast<std::int64_t>(found.Source().itemNames.width);
+      column.length = column.formatWidth = std::max(column.length, width);
+    }
+    layout.AddRawVar(column);
+  }
 }
 
 QJTable RecommendationTable(const RecommenderHandle& recommender, const Recommendations& found) {

@@ -107,8 +107,8 @@ QJTable RecommenderDetail(const StoredRecommender& recommender, bool isForOtherC
   rows.Add(ZOLT_T_RECOMINFO_95F, TextView(recommender.where));
   for (const SourceTable& table : now->tables) Describe(table, rows);
   if (now->ratings) {
-    const double users = now->users ? now->userCount : now->ratings->UserCount();
-    const double items = (now->items ? now->items->Names() : now->ratings->items).Size();
+    const double users = std::max(now->userCount, now->ratings->UserCount());
+    const double items = std::max(now->items ? now->items->Names().Size() : 0, now->ratings->items.Size());
     const double count = now->ratings->count;
     rows.Add(ZOLT_T_RECOMINFO_8CB, count);
     rows.Add(ZOLT_T_RECOMINFO_8CC, users);

@@ -68,7 +68,6 @@ QJPLIM_VARINFO_12BIN BinsForClient(const qjVar& column, const SummaryStats& stat
   info.binStart = bins.start;
   info.binWidth = bins.width;
   std::ranges::copy(bins.counts, info.binCounts);
-  info.step = bins.step;
   return info;
 }
 

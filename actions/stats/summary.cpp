@@ -87,7 +87,6 @@ Status Compute(RequestContext& ccx, Parameters<SummaryQuery>& query, Results& re
     ColumnWise<TwelveBins> bins{places, {}};
     for (std::size_t i = 0; i < places.size(); ++i) {
       bins.results.push_back(ChooseBins(query, i, stats.results[i]));
-      if (!IsOurClient(ccx)) bins.results[i].step = 0;
     }
     RETURN_IF_FAILED(ScanRows(ccx, bins));
     results.bins = std::move(bins.results);

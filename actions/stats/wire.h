@@ -91,7 +91,8 @@ struct QJPLIM_VARINFO_12BIN {
   std::int32_t reserved1;
   double min, max, n, nMiss, mean, std, binStart, binWidth;
   double binCounts[12];
-  double step;  // TwelveBins::step for our client, otherwise 0
+  std::int32_t reserved2;
+  std::int32_t reserved3;
   Slot slot;
 };
 static_assert(sizeof(QJPLIM_VARINFO_12BIN) == 328);

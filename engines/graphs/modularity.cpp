@@ -121,7 +121,8 @@ class LeidenSearch {
     for (const double degree : degrees) sum -= degree * degree;
     return sum / (allEnds * allEnds);
   }
-  // The modularity that random numbers of edges reach, which is less in small graphs, as simulations show.
+  // The modularity that random numbers of edges reach: the root for n² / 2 free numbers, but the degrees
+  // leave only n (n - 3) / 2 free.
   double ByChance() const { return std::sqrt(graph.size / allEnds) * (1 - 3.0 / graph.size); }
 
   // Improves the communities of all vertices, and returns by how much their modularity has risen. Other seeds

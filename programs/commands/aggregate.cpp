@@ -17,6 +17,7 @@
 #include "programs/commands/error_messages.h"
 #include "programs/commands/group_cells.h"
 #include "programs/commands/new_tables.h"
+#include "programs/commands/shown_numbers.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/text_values.h"
 #include "programs/commands/time_steps.h"

@@ -7,6 +7,7 @@
 
 #include "client/columns.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/shown_numbers.h"
 
 namespace zolt {
 

@@ -9,7 +9,7 @@
 #include "host/api/formats.h"
 #include "programs/commands/column_statistic.h"
 #include "programs/commands/new_tables.h"
-#include "programs/commands/text_table.h"
+#include "programs/commands/terminal.h"
 #include "runtime/text/literals.h"
 #include "tables/saved/passwords.h"
 

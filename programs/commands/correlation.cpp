@@ -5,6 +5,8 @@
 
 #include "client/columns.h"
 #include "programs/commands/command.h"
+#include "programs/commands/messages.h"
+#include "programs/commands/shown_numbers.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {

@@ -16,6 +16,9 @@
 #include "programs/commands/date_columns.h"
 #include "programs/commands/group_cells.h"
 #include "programs/commands/intervals.h"
+#include "programs/commands/messages.h"
+#include "programs/commands/result_tables.h"
+#include "programs/commands/shown_numbers.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_steps.h"
 #include "programs/option_checks.h"
@@ -291,7 +294,8 @@ void FillCells(const CountArguments& arguments, CrossTabResult& answer) {
                     width = std::max(answer.columns.labels.size(), std::size_t{1}), all = height * width;
   if (all > kMany) {
     const std::string text =
-        "The table would have " + std::to_string(height) + " rows and " + std::to_string(width) +
+        std::string("The table ") + (all > kMost ? "would have " : "has ") + std::to_string(height) +
+        " rows and " + std::to_string(width) +
         " columns. To list only the pairs of values that occur, use 'zolt count' with --by " +
         ForShell(JoinList(arguments.columns)) + ".";
     if (all > kMost) throw std::runtime_error(text);

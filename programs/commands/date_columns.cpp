@@ -6,6 +6,7 @@
 
 #include "client/columns.h"
 #include "client/csv_values.h"
+#include "programs/commands/shown_numbers.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/text_values.h"
 #include "programs/commands/words.h"

@@ -9,7 +9,7 @@
 
 #include "client/rows.h"
 #include "host/api/formats.h"
-#include "programs/commands/text_table.h"
+#include "programs/commands/shown_numbers.h"
 #include "row_language/mistakes.h"
 #include "runtime/text/strings.h"
 #include "runtime/time/date_formats.h"

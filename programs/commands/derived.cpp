@@ -13,9 +13,10 @@
 #include "programs/commands/command.h"
 #include "programs/commands/error_messages.h"
 #include "programs/commands/input_checks.h"
+#include "programs/commands/messages.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/scoped_table.h"
-#include "programs/commands/text_table.h"
+#include "programs/commands/terminal.h"
 #include "programs/commands/text_values.h"
 #include "programs/commands/words.h"
 #include "runtime/text/strings.h"
@@ -178,14 +179,19 @@ std::string AdviseNumbers(const ServerAddress& server, const std::string& facts,
   Text factKey = dimension.factKey, key = dimension.key.empty() ? factKey : dimension.key;
   Text& texts = areFactsTexts ? factKey : key;
   if (TextsInTables(server, {table})({.name = texts, .isText = true, .length = 1}).areWords) return "";
-  const Text column = GenerateNLiteral(texts),
-             last = U"substr(" + column + U", max(length(" + column + U") - ";
-  // 1.1 and 1.10 would become equal, unlike 7 and 007 or 7 and 7.0.
-  if (HasRowsIn(server, {table})(U"index(" + column + U", '.') > 0 and " + last + U"0, 1), 1) = '0' and " +
-                                 last + U"1, 1), 1) ~= '.'"))
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
+  const Text column = GenerateNLiteral(texts);
+  const auto areAll = [&](const Text& clause) {
+    return !HasRowsIn(server, {table})(column + U" ~= '' and not (" + clause + U')');
+  };
+  const auto isNumber = [](const Text& text) { return text + U" = left(put(" + text + U" + 0, BEST22.15))"; };
+  // Other codes such as 100 and 0100 or 1.1 and 1.10 could become equal.
+  const Text width = Decode(std::to_string(FindColumn(columns, texts)->record.length));
+  if (!areAll(isNumber(column)) &&
+      !areAll(U"length(" + column + U") = " + width + U" and " + isNumber(U"('1' || " + column + U')')))
     return " To match them, load " + ForShell(areFactsTexts ? dimension.table : facts) + " with --text " +
            ForShell(ForList(Encode(areFactsTexts ? key : factKey))) + '.';
-  const std::string conversion = ConvertTexts(table, AskColumnInfo(server, table), texts);
+  const std::string conversion = ConvertTexts(table, columns, texts);
   return " To match them, convert the texts: " + conversion + "\nThen use --with " +
          ForShell(dimension.table + ':' + Encode(GenerateNLiteral(factKey) + U'=' + GenerateNLiteral(key)));
 }
@@ -218,10 +224,10 @@ void CheckHaveOneKey(const ServerAddress& server, const std::string& table,
       Text program;
       for (const Text& column : columns) {
         const Text name = GenerateNLiteral(column);
-        // Computed columns cut texts of longer numbers.
+        // By default, texts of numbers have 12 characters.
         const bool isLong = FindColumn(all, column)->record.type == QJPLIM_COLINFO::kNumeric &&
-                            HasRowsIn(server, {of})(U"abs(" + name + U") >= 1e11");
-        program += (program.empty() ? key + U" = " : U" || ' ' || ") +
+                            HasRowsIn(server, {of})(U"left(put(" + name + U", BEST12.)) + 0 ~= " + name);
+        program += (program.empty() ? key + U" = " : U" || '|' || ") +
                    (isLong ? U"left(put(" + name + U", BEST22.15))" : name);
       }
       return "zolt columns " + ForShell(of) + ' ' + ForShell(Encode(program)) + '\n';

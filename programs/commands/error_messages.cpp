@@ -11,7 +11,7 @@
 #include "programs/commands/input_checks.h"
 #include "programs/commands/model_formula.h"
 #include "programs/commands/new_tables.h"
-#include "programs/commands/text_table.h"
+#include "programs/commands/terminal.h"
 #include "programs/commands/words.h"
 #include "row_language/checks/nearest_name.h"
 #include "runtime/text/strings.h"

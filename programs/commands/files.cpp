@@ -14,6 +14,7 @@
 #include "programs/commands/arrow_output.h"
 #include "programs/commands/command.h"
 #include "programs/commands/input_checks.h"
+#include "programs/commands/messages.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/row_output.h"
 #include "programs/commands/text_table.h"

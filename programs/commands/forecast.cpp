@@ -16,6 +16,7 @@
 #include "programs/commands/column_statistic.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/messages.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/row_output.h"
 #include "programs/commands/scoped_table.h"

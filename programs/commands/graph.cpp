@@ -12,8 +12,11 @@
 #include "programs/commands/bar.h"
 #include "programs/commands/command.h"
 #include "programs/commands/group_cells.h"
+#include "programs/commands/messages.h"
 #include "programs/commands/new_tables.h"
+#include "programs/commands/result_tables.h"
 #include "programs/commands/row_output.h"
+#include "programs/commands/shown_numbers.h"
 #include "programs/commands/text_table.h"
 
 namespace zolt {

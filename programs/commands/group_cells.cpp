@@ -8,6 +8,12 @@
 
 namespace zolt {
 
+std::vector<Heading> GroupingHeadings(const std::vector<std::string>& by) {
+  std::vector<Heading> headings;
+  for (const std::string& column : by) headings.push_back({GroupColumn(column).name});
+  return headings;
+}
+
 std::string ShownValue(std::string_view value, bool isNumber) {
   return isNumber ? Trimmed(value) : std::string(TrimRight(value));
 }

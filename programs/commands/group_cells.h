@@ -8,11 +8,15 @@
 #include <vector>
 
 #include "client/connection.h"
+#include "programs/commands/text_table.h"
 
 namespace zolt {
 
 // Trims both sides of a number, and only trailing spaces of a text.
 std::string ShownValue(std::string_view value, bool isNumber);
+
+// Headings for the grouping columns.
+std::vector<Heading> GroupingHeadings(const std::vector<std::string>& by);
 
 class GroupCells {
  public:

@@ -11,6 +11,7 @@
 #include "programs/commands/group_cells.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/row_output.h"
+#include "programs/commands/shown_numbers.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/time_steps.h"
 

@@ -12,6 +12,7 @@
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/intervals.h"
+#include "programs/commands/shown_numbers.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/visible_rows.h"
 #include "programs/option_checks.h"
@@ -25,11 +26,11 @@ struct Interval {
 
 // Counts each value of an integer column with few distinct values, including values in between that don't
 // occur. Empty for other columns.
-std::vector<Interval> CountFewNumbers(const ServerAddress& server, const Selection& rows,
-                                      const Text& column) {
-  constexpr std::int32_t kFew = 20;
+std::vector<Interval> CountFewNumbers(const ServerAddress& server, const Selection& rows, const Text& column,
+                                      double distinct) {
+  constexpr double kFew = 20;
+  if (distinct > kFew) return {};
   const std::vector columns{column}, formats{Text(U"BEST17.")};  // with all digits
-  if (AskDistinct(server, rows, columns, {}, kFew + 1).at(0).columns.at(0).distinct > kFew) return {};
   std::map<double, double> counts;
   const std::vector<ColumnLevels> found = AskFrequencies(server, rows, columns, formats);
   for (const Level& level : found.at(0).levels) {
@@ -48,10 +49,10 @@ std::vector<Interval> CountFewNumbers(const ServerAddress& server, const Selecti
 // If distances are multiples of `step` and each possible value has an interval, From and To are this value.
 std::vector<Interval> CountInIntervals(const ServerAddress& server, const Selection& rows, const Text& column,
                                        std::vector<double> limits, double step) {
-  const double highest = limits.back();
-  const double steps = step > 0 ? std::round((highest - limits.front()) / step) : HUGE_VAL;
+  const double highest = limits.back(), range = highest - limits.front();
   limits.pop_back();
-  const bool areValues = limits.back() == highest && static_cast<double>(limits.size()) > steps;
+  const bool areValues =
+      limits.back() == highest && std::round(range / step) + 1 == static_cast<double>(limits.size());
   std::vector<double> edges{limits.front()};
   for (std::size_t i = 1; i < limits.size(); ++i) {
     const double width = limits[i] - limits[i - 1];
@@ -124,8 +125,11 @@ void AddHistogram(CLI::App& command, const ServerAddress& server) {
     if (arguments->cut == "quantile") {
       return PrintIntervals(CountInEvenRanges(server, rows, column, arguments->bins), column, dates);
     }
+    constexpr std::int32_t kMany = 1000;
+    const auto distinct = static_cast<double>(
+        AskDistinct(server, rows, std::vector{column}, {}, kMany).at(0).columns.at(0).distinct);
     if (arguments->bins == 0) {
-      const std::vector<Interval> values = CountFewNumbers(server, rows, column);
+      const std::vector<Interval> values = CountFewNumbers(server, rows, column, distinct);
       if (!values.empty()) return PrintIntervals(values, column, dates);
     }
     const VisibleRows visible(server, rows, column);
@@ -134,9 +138,9 @@ void AddHistogram(CLI::App& command, const ServerAddress& server) {
     const auto about = static_cast<int>(std::clamp(2 * std::cbrt(visible.Count()), kFewest, kMost));
     const DateKind kind = dates.KindOf(column);
     const double low = visible.Lowest(), high = visible.Highest();
-    // Few rows may have a common step by chance.
-    const double step =
-        visible.Histogram().step * visible.Count() > high - low ? visible.Histogram().step : 0;
+    const double sum = visible.Count() * (visible.Summary().mean - low);
+    const std::vector<double> steps = StepsOf({visible.Count(), high - low, sum, distinct});
+    const double step = steps.empty() ? 0 : steps.front();
     const std::vector<double> limits = arguments->bins > 0 ? DivideRange(low, high, arguments->bins, kind)
                                                            : ChooseLimits(low, high, about, kind, step);
     PrintIntervals(CountInIntervals(server, visible.Rows(), column, limits, step), column, dates);

@@ -14,7 +14,7 @@
 #include "programs/commands/model_formula.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/row_notes.h"
-#include "programs/commands/text_table.h"
+#include "programs/commands/terminal.h"
 #include "programs/commands/text_values.h"
 #include "programs/commands/time_steps.h"
 #include "programs/commands/words.h"

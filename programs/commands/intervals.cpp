@@ -5,7 +5,6 @@
 #include <limits>
 #include <string>
 
-#include "numeric/precision.h"
 #include "numeric/statistics/binning.h"
 #include "runtime/time/intervals.h"
 
@@ -20,6 +19,11 @@ double InUnits(double count, int exponent) {
 }
 
 int ExponentOf(double value) { return static_cast<int>(std::floor(std::log10(value))); }
+
+bool IsMultiple(double distance, double step) {
+  constexpr double kRounding = 0.001;  // relative to the step
+  return std::abs(std::remainder(distance / step, 1)) < kRounding;
+}
 
 // Intervals of equal width from first * 10^exponent on.
 struct EqualWidths {
@@ -39,25 +43,25 @@ struct EqualWidths {
 };
 
 // Chooses a round width whose grid extends little beyond the range, so that uniform values have uniform
-// counts. `unit` is 1 for whole numbers, of which the inner intervals then contain equally many, otherwise 0.
+// counts. If all distances between values are multiples of `unit`, intervals contain equally many of these.
 EqualWidths ChooseRound(double low, double high, int about, double unit) {
   EqualWidths best;
   double least = std::numeric_limits<double>::infinity();
-  const int middle = ExponentOf(std::max((high - low) / about, unit)) - 1;  // in tenths
+  const int middle = ExponentOf((high - low) / about) - 1;  // in tenths
   for (int exponent = middle - 1; exponent <= middle + 1; ++exponent) {
     for (const double width : {10, 20, 25, 50}) {
       const double step = InUnits(width, exponent);
-      if (unit > 0 && step != std::trunc(step)) continue;
       // The intervals of 1 to 100 begin with 1, 11, 21, …
-      const double start = std::fmod(low - unit, step) == 0 ? unit : 0;
+      const double start = IsMultiple(low - unit, step) ? unit : 0;
       const double from = (low - start) / step, to = (high - start) / step;
       const double rounding = EdgeTolerance(step, std::max(std::abs(low), std::abs(high)));
       const double first = std::floor(from + rounding);
-      const double last = std::ceil(to - rounding) + (step == unit ? 1 : 0);
-      // Negative if the last interval contains one number more, which looks worse.
+      const double last = std::ceil(to - rounding) + (step < 1.5 * unit ? 1 : 0);
+      // Negative if the last interval contains one value more, which looks worse.
       const double behind = last - to - unit / step;
-      const double outside = std::max({from - first, behind, -2 * behind}), times = (last - first) / about;
-      const double score = (1 + unit / 2) * outside + std::abs(std::log2(times)) + (width == 25 ? 0.1 : 0);
+      const double outside = std::max({from - first, behind, -3 * behind}), times = (last - first) / about;
+      const double uneven = unit > 0 && !IsMultiple(step, unit) ? 1 : width == 25 ? 0.1 : 0;
+      const double score = outside + std::abs(std::log2(times)) + uneven;
       if (score >= least) continue;
       least = score;
       best = {(first + start / step) * width, width, static_cast<int>(last - first), exponent};
@@ -110,24 +114,23 @@ std::vector<double> DateLimits(double low, double high, int most, DateKind kind,
 
 }  // namespace
 
+// The sum is hardly ever a multiple by chance, unless there are few rows.
+std::vector<double> StepsOf(const Distances& distances) {
+  constexpr double kMost = 500, kDay = 86400, kHour = 3600;
+  const auto& [rows, range, sum, distinct] = distances;
+  std::vector<double> steps;
+  for (const double step : {range / (distinct - 1), kDay, kHour, 1.0, 0.5, 0.1, 0.01}) {
+    const bool matters = range >= step && range <= std::min(rows, kMost) * step;
+    if (matters && IsMultiple(range, step) && IsMultiple(sum, step)) steps.push_back(step);
+  }
+  return steps;
+}
+
 std::vector<double> ChooseLimits(double low, double high, int about, DateKind kind, double step) {
   if (!(high > low) || !std::isfinite(high - low)) return {low, high};
   if (kind != DateKind::None) return DateLimits(low, high, 2 * about, kind, step);
-  // Multiples of the step are imprecise if it is computed from small differences of large numbers.
-  constexpr double kPrecise = 0.01;  // relative to the step
-  const double largest = std::max(std::abs(low), std::abs(high)),
-               rounding = kRounding * largest * largest / (high - low);
-  if (rounding >= kPrecise * step) return ChooseRound(low, high, about, 0).LimitsWithin(low, high);
-  const double first = std::floor(low / step + kRootOfRounding),
-               last = first + std::round((high - low) / step);
-  const EqualWidths steps = ChooseRound(first, last, about, 1);
-  std::vector<double> limits = steps.LimitsWithin(first, last);
-  // If each value has an interval, these begin with values such as 0.99, otherwise with round numbers.
-  const double offset = steps.count > last - first ? low - first * step : 0;
-  for (double& limit : limits) limit = limit * step + offset;
-  limits.front() = low;
-  limits.back() = high;
-  return limits;
+  if (step > 0) about = static_cast<int>(std::min<double>(about, std::round((high - low) / step) + 1));
+  return ChooseRound(low, high, about, step).LimitsWithin(low, high);
 }
 
 std::vector<double> DivideRange(double low, double high, int count, DateKind kind) {

@@ -8,8 +8,9 @@
 #include "client/tables.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/input_checks.h"
+#include "programs/commands/messages.h"
 #include "programs/commands/new_tables.h"
-#include "programs/commands/text_table.h"
+#include "programs/commands/terminal.h"
 #include "programs/commands/text_values.h"
 #include "programs/commands/words.h"
 

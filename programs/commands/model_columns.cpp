@@ -5,7 +5,8 @@
 #include "client/columns.h"
 #include "client/groups.h"
 #include "programs/commands/column_statistic.h"
-#include "programs/commands/text_table.h"
+#include "programs/commands/messages.h"
+#include "programs/commands/terminal.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

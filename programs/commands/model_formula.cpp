@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "programs/commands/command.h"
+#include "programs/commands/terminal.h"
 #include "runtime/text/strings.h"
 
 namespace zolt {

@@ -12,7 +12,9 @@
 #include "host/api/missing.h"
 #include "programs/commands/command.h"
 #include "programs/commands/input_checks.h"
-#include "programs/commands/text_table.h"
+#include "programs/commands/messages.h"
+#include "programs/commands/result_tables.h"
+#include "programs/commands/terminal.h"
 #include "row_language/lexer.h"
 
 namespace zolt {

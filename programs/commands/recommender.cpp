@@ -1,6 +1,8 @@
 // The command recommender, with its subcommands.
 #include "client/recommender.h"
 #include "client/results.h"
+#include "programs/commands/messages.h"
+#include "programs/commands/result_tables.h"
 
 #include <unistd.h>
 

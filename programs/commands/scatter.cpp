@@ -11,7 +11,9 @@
 #include "programs/commands/column_statistic.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/messages.h"
 #include "programs/commands/model_formula.h"
+#include "programs/commands/shown_numbers.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/visible_rows.h"
 #include "request/flags.h"
@@ -149,13 +151,15 @@ class Plot {
   ScatterRequest::Axis Side(const Text& column, const Text& other, Limits& limits) {
     ScatterRequest::Axis axis{.column = column};
     if (IsText(column)) return axis;
-    VisibleRows visible(server, rows, column);
-    if (!visible.AreAll()) {
-      visible = VisibleRows(server, rows, column, RangeOfGroups(column, other));
+    const QJPLIM_VARINFO_12BIN values = AskTwelveBins(server, rows, std::vector{column}).at(0);
+    axis.lowest = values.min;
+    axis.highest = values.max;
+    if (MayHaveOutliers(values) && !VisibleRows(server, rows, column).AreAll()) {
+      const VisibleRows visible(server, rows, column, RangeOfGroups(column, other));
+      axis.lowest = visible.Lowest();
+      axis.highest = visible.Highest();
       withOutliers.push_back(visible);
     }
-    axis.lowest = visible.Lowest();
-    axis.highest = visible.Highest();
     limits = {dates.Show(column, axis.lowest, kAllDigits), dates.Show(column, axis.highest, kAllDigits)};
     return axis;
   }

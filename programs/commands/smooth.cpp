@@ -6,6 +6,8 @@
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/model_formula.h"
+#include "programs/commands/result_tables.h"
+#include "programs/commands/shown_numbers.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/words.h"
 #include "programs/option_checks.h"

@@ -13,6 +13,9 @@
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/group_cells.h"
+#include "programs/commands/intervals.h"
+#include "programs/commands/messages.h"
+#include "programs/commands/shown_numbers.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/visible_rows.h"
 #include "runtime/text/strings.h"
@@ -32,21 +35,32 @@ std::string Name(const Record& record) {
   return Encode({record.name, static_cast<std::size_t>(record.nameLength)});
 }
 
-// The heights of a histogram's bars: the number of rows for each possible value, such as a year. Bins may
-// contain one, two or none of these; the latter are left out.
+// Relative to the highest bar.
+double Unevenness(const std::vector<double>& heights) {
+  double sum = 0;
+  for (std::size_t i = 1; i < heights.size(); ++i) sum += std::abs(heights[i] - heights[i - 1]);
+  return sum / std::ranges::max(heights);
+}
+
+// The heights of a histogram's bars. Bins may contain one, two or none of the possible values, such as years.
+// So bars show the number of rows for each of these, if that is more even.
 std::vector<double> HeightsOf(const QJPLIM_VARINFO_12BIN& record) {
-  constexpr std::size_t kBins = std::extent_v<decltype(record.binCounts)>;
-  const double range = kBins * record.binWidth;
-  const auto steps = static_cast<std::size_t>(record.step > 0 ? std::round(range / record.step) : 0);
-  const auto valuesBefore = [&](std::size_t bin) {
-    return bin == kBins ? steps + 1 : (bin * steps + kBins - 1) / kBins;
-  };
-  std::vector<double> heights;
-  for (std::size_t bin = 0; bin < kBins; ++bin) {
-    const std::size_t values = steps == 0 ? 1 : valuesBefore(bin + 1) - valuesBefore(bin);
-    if (values > 0) heights.push_back(record.binCounts[bin] / static_cast<double>(values));
+  const std::vector<double> counts(std::begin(record.binCounts), std::end(record.binCounts));
+  const auto bins = static_cast<double>(counts.size());
+  std::vector<double> best = counts;
+  const double range = record.max - record.min, sum = record.n * (record.mean - record.min);
+  for (const double step : StepsOf({record.n, range, sum, bins - std::ranges::count(counts, 0)})) {
+    const double steps = std::round(range / step);
+    std::vector<double> heights;
+    double bin = 0, before = 0;
+    for (const double count : counts) {
+      const double next = ++bin < bins ? std::ceil(bin * steps / bins) : steps + 1;
+      if (count > 0 || next > before) heights.push_back(count / (next - before));
+      before = next;
+    }
+    if (Unevenness(heights) < Unevenness(best)) best = heights;
   }
-  return heights;
+  return best;
 }
 
 // A histogram in one line.
@@ -140,9 +154,10 @@ std::vector<NumberSummary> SummarizeNumbers(const ServerAddress& server, const S
   }
   for (std::size_t i = 0; TextTable::IsForPeople() && i < numbers.size(); ++i) {
     if (!MayHaveOutliers(numbers[i].record)) continue;
-    const VisibleRows visible(server, rows, Text(FieldText(numbers[i].record.name)));
+    const std::vector column{Text(FieldText(numbers[i].record.name))};
+    const VisibleRows visible(server, rows, column[0]);
     if (visible.AreAll()) continue;
-    numbers[i].drawn = visible.Histogram();
+    numbers[i].drawn = AskTwelveBins(server, visible.Rows(), column).at(0);
     withOutliers.push_back(visible);
   }
   return numbers;

@@ -1,6 +1,6 @@
 #include "client/administration.h"
 #include "programs/commands/command.h"
-#include "programs/commands/text_table.h"
+#include "programs/commands/messages.h"
 
 namespace zolt {
 namespace {

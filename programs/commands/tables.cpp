@@ -9,6 +9,7 @@
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/input_checks.h"
+#include "programs/commands/messages.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/parallel_load.h"
 #include "programs/commands/progress.h"

@@ -1,7 +1,6 @@
 #include "programs/commands/text_table.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <cstdio>
 #include <deque>
@@ -11,15 +10,13 @@
 #include <thread>
 #include <unordered_set>
 
-#include "client/rows.h"
 #include "host/api/formats.h"
-#include "host/api/language.h"
 #include "host/api/missing.h"
+#include "host/api/results.h"
 #include "programs/commands/arrow_output.h"
-#include "programs/commands/elapsed_time.h"
+#include "programs/commands/shown_numbers.h"
 #include "programs/commands/words.h"
 #include "runtime/process/memory_cache.h"
-#include "runtime/text/strings.h"
 #include "runtime/util/short_copy.h"
 #include "tables/saved/csv_lines.h"
 
@@ -28,19 +25,12 @@ namespace {
 
 constexpr std::size_t kLinesAtOnce = std::size_t{1} << 16;  // bytes
 
-// Begins the cells of statistics, which have all digits until the table is printed.
-constexpr char kStatistic = '\1';
-
-// Values that differ in further digits only are equal but for rounding errors.
-constexpr int kExactDigits = 12;
+// Whether two numbers are equal but for rounding errors.
 bool AreSame(double a, double b) {
   static const double kRounding = std::pow(10, -kExactDigits);
   return std::abs(a - b) <= kRounding * std::max(std::abs(a), std::abs(b));
 }
 
-double NumberIn(std::string_view cell) {
-  return TextToNumber(cell.substr(cell.starts_with(kStatistic))).value_or(kMissing);
-}
 void AddNumberIn(std::string_view cell, std::vector<double>& numbers) {
   const double number = NumberIn(cell);
   if (!IsMissing(number)) numbers.push_back(number);
@@ -109,17 +99,6 @@ std::string_view TakeCell(std::string_view& cells) {
   const std::string_view cell(cells.data(), length);
   cells.remove_prefix(std::min(length + 1, cells.size()));
   return cell;
-}
-
-// Whether a text column contains right-aligned numbers.
-bool HasNumbers(const QJTabColumn& column, std::size_t rows) {
-  bool hasBlanks = false;
-  for (std::size_t row = 0; row < rows; ++row) {
-    const std::string_view text = column.TextAt(row);
-    if (!text.empty() && !TextToNumber(text)) return false;
-    hasBlanks |= text.starts_with(' ');
-  }
-  return hasBlanks;
 }
 
 }  // namespace
@@ -562,164 +541,6 @@ void TextTable::Print() {
     PrintPart({keys, begin, end}, drawnWidths);
     begin = end;
   } while (begin < columns.size());
-}
-
-std::vector<Heading> GroupingHeadings(const std::vector<std::string>& by) {
-  std::vector<Heading> headings;
-  for (const std::string& column : by) headings.push_back({GroupColumn(column).name});
-  return headings;
-}
-
-void Print(const QJTable& table, std::size_t firstColumn, const ShowNumber& show) {
-  ResultRows rows(firstColumn, show);
-  rows.Add(table);
-  rows.Print();
-}
-
-std::span<const QJTabColumn> ResultRows::ColumnsOf(const QJTable& table) const {
-  return table.Columns().subspan(std::min(firstColumn, table.Columns().size()));
-}
-
-std::string ResultRows::TextOf(const QJTabColumn& column, double value) const {
-  constexpr int kNothing = MissingRank(skMissVal('_')), kInfinite = MissingRank(skMissVal('I'));
-  if (IsMissing(value) && MissingRank(value) == kNothing) return "";  // not applicable
-  if (const auto its = show ? show(column, value) : std::nullopt) return *its;
-  if (IsMissing(value) && MissingRank(value) == kInfinite && TextTable::IsForPeople()) return "infinite";
-  if (column.Label().starts_with(U"Pr >") && !IsMissing(value)) return ProbabilityText(value);
-  return NumberText(value);
-}
-
-void ResultRows::Begin(const QJTable& first) {
-  static const Text kColumn = U"Column";  // the name that other tables use
-  for (const QJTabColumn& column : ColumnsOf(first)) {
-    const Text& name = column.Name() == U"VarName" ? kColumn : column.Name();
-    const Text& heading = column.Label().empty() ? name : column.Label();
-    const bool isDescription = column.Name() == U"Descr" && column.Label().empty();
-    headings.push_back({isDescription ? (TextTable::IsForPeople() ? "" : "Description") : Encode(heading),
-                        column.IsNumeric() || HasNumbers(column, first.Rows())});
-  }
-  lines.emplace(headings);
-  label = first.label;
-  notes = first.notes;
-}
-
-void ResultRows::Add(const QJTable& table) {
-  if (!lines) Begin(table);
-  for (std::size_t row = 0; row < table.Rows(); ++row) {
-    std::vector<std::string> cells;
-    for (const QJTabColumn& column : ColumnsOf(table)) {
-      // Removes the padding of class levels.
-      const bool hasLevels = column.Name() == U"Parameter";
-      cells.push_back(column.IsNumeric()                     ? TextOf(column, column.Numbers()[row])
-                      : hasLevels                            ? WithoutGaps(std::string(column.TextAt(row)))
-                      : headings[cells.size()].isOverNumbers ? Trimmed(column.TextAt(row))
-                                                             : std::string(column.TextAt(row)));
-    }
-    lines->AddRow(cells);
-  }
-}
-
-void ResultRows::Print() {
-  if (!lines) return;
-  if (!TextTable::IsForPeople()) return lines->Print();
-  if (!label.empty()) std::printf("%s\n\n", Wrap(Encode(label)).c_str());
-  lines->Print();
-  for (const Text& note : notes) std::printf("\n%s\n", Wrap(Encode(note)).c_str());
-}
-
-bool NamedTables::Begin(const std::string& name, bool hasGap) {
-  const bool isFirst = names.empty();
-  names.push_back(name);
-  if (!wanted.empty()) return name == wanted;
-  if (!TextTable::IsForPeople()) return isFirst;
-  std::printf("%s%s\n", isFirst || hasGap ? "" : "\n", WithoutControls(name).c_str());
-  return true;
-}
-
-bool NamedTables::BeginOnly(const std::string& name) {
-  names.push_back(name);
-  return wanted.empty() || name == wanted;
-}
-
-std::string NamedTables::Missing(const std::string& command) {
-  if (names.empty()) names.push_back(command);
-  if (wanted.empty() || std::ranges::find(names, wanted) != names.end()) return "";
-  std::string known;
-  for (const std::string& name : names) known += (known.empty() ? "" : ", ") + name;
-  return "There is no result table " + wanted + (names.size() > 1 ? ". Use one of " : ". The only one is ") +
-         known + ".";
-}
-
-void PrintMessage(const std::string& text) {
-  std::fprintf(TextTable::IsForPeople() ? stdout : stderr, "%s\n", Wrap(text).c_str());
-}
-
-void PrintInfo(const std::string& text) {
-  static std::unordered_set<std::string>
-      printed;  // also by an earlier attempt, if the command has started over
-  if (text.empty() || !printed.insert(text).second) return;
-  ElapsedTime::End();
-  (void)std::fflush(stdout);  // write errors are reported at the end
-  std::fprintf(stderr, "%s\n", Wrap(text).c_str());
-}
-
-void PrintGap() {
-  if (TextTable::form != TextTable::Form::Arrow) std::puts("");
-}
-
-std::string NumberCell::InSentence() const {
-  return text.starts_with(kStatistic) ? ReadableNumber(NumberIn(text)) : text;
-}
-
-NumberCell NumberText(double value, int digits) {
-  const bool isForPeople = TextTable::IsForPeople(),
-             isWhole = std::abs(value) < 0x1p53 && value == std::trunc(value);
-  if (isForPeople && digits != kAsNeeded) return NumberCell(ReadableNumber(value, digits));
-  if (isWhole || (isForPeople && IsMissing(value))) return NumberCell(ReadableNumber(value));
-  std::string text(isForPeople, kStatistic);
-  if (!IsMissing(value)) AddNumber(value + 0.0, text);  // avoids -0
-  return NumberCell(std::move(text));
-}
-
-double RoundedPlace(double place) { return NumberInText(place, kDecimalWidth, Digits::Decimal); }
-
-std::string PercentText(double share, int decimals) {
-  constexpr double kRounding = 1e-9;
-  const double percent = 100 * share, rest = 100 - percent;
-  for (double half = 0.5 * std::pow(10, -decimals); rest > kRounding && rest <= half; half /= 10) ++decimals;
-  char text[32];
-  std::snprintf(text, sizeof text, "%.*f", decimals, percent);
-  return text;
-}
-
-std::string ProbabilityText(double value) {
-  return TextTable::IsForPeople() && value < 0.0001 ? "<0.0001" : NumberText(value);
-}
-
-std::string ReadableNumber(double value, int digits) {
-  if (IsMissing(value)) return NumberToText(value, 2);
-  value += 0.0;                         // avoids -0
-  constexpr double kAllExact = 0x1p53;  // all integers below 2^53 are exact
-  constexpr int kCents = 2;             // decimals that amounts keep
-  const bool isWhole = value == std::trunc(value);
-  const bool isPlain = std::abs(value) < kAllExact && (isWhole || std::abs(value) >= 1e4);
-  if (isPlain && isWhole) return std::to_string(static_cast<std::int64_t>(value));
-  char text[64];
-  const int whole = isPlain ? static_cast<int>(std::log10(std::abs(value))) + 1 : 0;
-  // More than 15 digits would show rounding errors of statistics. Values of the table keep a decimal.
-  const int least = digits == kAllDigits ? 1 : 0;
-  const int decimals = std::max(std::min(std::max(digits - whole, kCents), kAllDigits - whole), least);
-  const auto end = isPlain ? std::to_chars(text, std::end(text), value, std::chars_format::fixed, decimals)
-                           : std::to_chars(text, std::end(text), value, std::chars_format::general, digits);
-  std::string_view written(text, static_cast<std::size_t>(end.ptr - text));
-  if (isPlain && decimals > 0) written = written.substr(0, written.find_last_not_of('0') + 1);
-  return std::string(written.ends_with('.') ? written.substr(0, written.size() - 1) : written);
-}
-
-int DigitsOfLimit(double limit, double width) {
-  return TextToNumber(ReadableNumber(limit, kExactDigits)) == limit
-             ? kExactDigits
-             : DigitsToShow(limit, ToleranceOfLimit(width));
 }
 
 }  // namespace zolt

@@ -2,32 +2,15 @@
 // as Apache Arrow streams.
 #pragma once
 
+#include <cstddef>
 #include <functional>
-#include <optional>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
-#include "host/api/results.h"
 #include "programs/commands/terminal.h"
-#include "runtime/text/shown_digits.h"
 
 namespace zolt {
-
-// A number in a cell. Statistics have all digits until their table is printed, which rounds them. So cells
-// can't be joined with other texts.
-class NumberCell {
- public:
-  NumberCell(const char* itsText) : text(itsText) {}
-  explicit NumberCell(std::string itsText) : text(std::move(itsText)) {}
-
-  operator std::string() && { return std::move(text); }
-  std::string InSentence() const;
-
- private:
-  std::string text;
-};
 
 struct Heading {
   std::string text;
@@ -125,77 +108,5 @@ class TextTable {
   std::vector<std::size_t> starts;  // offsets of chunks of cells that were made by other threads
   std::vector<Picture> pictures;
 };
-
-// The result tables of a command, the most important one first. People see all tables with their names;
-// programs get the first one, or that which --show names.
-class NamedTables {
- public:
-  // Whether to print the table that follows. `hasGap` says that an empty line has already been printed.
-  static bool Begin(const std::string& name, bool hasGap = false);
-  // The same for the only table of a command, above which people see no name.
-  static bool BeginOnly(const std::string& name);
-  // Error message if no table had the name of --show. Tables without a name have that of their command.
-  static std::string Missing(const std::string& command);
-  static void Clear() { names.clear(); }
-
-  static inline std::string wanted;
-
- private:
-  static inline std::vector<std::string> names;
-};
-
-// Headings for the grouping columns.
-std::vector<Heading> GroupingHeadings(const std::vector<std::string>& by);
-
-// Prints a result table of the server with its label and notes, without the columns before `firstColumn`.
-// `show` can format numbers in a different way.
-using ShowNumber = std::function<std::optional<std::string>(const QJTabColumn& column, double value)>;
-void Print(const QJTable& table, std::size_t firstColumn = 0, const ShowNumber& show = {});
-
-// Collects the rows of several result tables with the same columns, such as those of groups, and prints them
-// as one table.
-class ResultRows {
- public:
-  explicit ResultRows(std::size_t itsFirstColumn = 0, ShowNumber itsShow = {})
-      : firstColumn(itsFirstColumn), show(std::move(itsShow)) {}
-
-  void Add(const QJTable& table);
-  bool IsEmpty() const { return !lines; }
-  void Print();
-
- private:
-  std::span<const QJTabColumn> ColumnsOf(const QJTable& table) const;
-  std::string TextOf(const QJTabColumn& column, double value) const;
-  void Begin(const QJTable& first);
-
-  std::size_t firstColumn;
-  ShowNumber show;
-  std::vector<Heading> headings;
-  std::optional<TextTable> lines;
-  Text label;
-  std::vector<Text> notes;
-};
-// Prints a message in the place of a table or after one: to stdout for people, to stderr for programs.
-void PrintMessage(const std::string& text);
-// Prints a message to stderr, unless it is empty.
-void PrintInfo(const std::string& text);
-// Prints an empty line between tables.
-void PrintGap();
-
-// Number of digits of statistics in a table, which rounds them. Values have all digits.
-inline constexpr int kAsNeeded = 0;
-// A number in a sentence, with so many significant digits. Integers have all digits, and amounts at least two
-// decimals.
-std::string ReadableNumber(double value, int digits = kFewDigits);
-// A number in a table. For programs, all digits, and an empty text for missing values.
-NumberCell NumberText(double value, int digits = kAsNeeded);
-// Number of digits that an interval limit needs, given the width of the interval.
-int DigitsOfLimit(double limit, double width);
-// A position on a scale without the rounding errors of its computation: 2.8, not 2.8000000000000003.
-double RoundedPlace(double place);
-// A share as percentage for people, with more decimals if it would look like 100 otherwise.
-std::string PercentText(double share, int decimals = 1);
-// A p-value; for people, tiny values are shown as <0.0001.
-std::string ProbabilityText(double value);
 
 }  // namespace zolt

@@ -4,6 +4,8 @@
 #include <array>
 #include <utility>
 
+#include "programs/commands/messages.h"
+#include "programs/commands/terminal.h"
 #include "programs/commands/words.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
@@ -60,10 +62,7 @@ bool MayHaveOutliers(const QJPLIM_VARINFO_12BIN& histogram) {
 
 VisibleRows::VisibleRows(const ServerAddress& server, Selection all, const Text& itsColumn,
                          const VisibleRange& usual)
-    : column(itsColumn),
-      rows(std::move(all)),
-      histogram(AskTwelveBins(server, rows, std::vector{column}).at(0)) {
-  if (!MayHaveOutliers(histogram)) return;
+    : column(itsColumn), rows(std::move(all)), summary(AskSummary(server, rows, std::vector{column}).at(0)) {
   constexpr std::array kPercentages{1.0, 5.0, 25.0, 75.0, 95.0, 99.0};
   const std::vector<PercentileInGroup> found =
       AskPercentiles(server, rows, std::vector{column}, kPercentages);
@@ -74,8 +73,8 @@ VisibleRows::VisibleRows(const ServerAddress& server, Selection all, const Text&
     VisibleRange range{found[low].value - kReach * spread, found[high].value + kReach * spread};
     if (!(spread > 0) || !range.Has(found[1].value) || !range.Has(found[4].value)) continue;
     range.Include(usual);
-    const bool hasOthers = !range.Has(histogram.min) || !range.Has(histogram.max);
-    if (hasOthers && histogram.max - histogram.min > kMuch * spread) Limit(server, range);
+    const bool hasOthers = !range.Has(summary.min) || !range.Has(summary.max);
+    if (hasOthers && summary.max - summary.min > kMuch * spread) Limit(server, range);
     return;
   }
 }
@@ -90,9 +89,8 @@ void VisibleRows::Limit(const ServerAddress& server, const VisibleRange& range) 
   Text& where = rows.where;
   where = (where.empty() ? U"" : U"(" + where + U") and ") + compare(" >= ", range.from) + U" and " +
           compare(" <= ", range.to);
-  const QJPLIM_VARINFO_12BIN all =
-      std::exchange(histogram, AskTwelveBins(server, rows, std::vector{column}).at(0));
-  outside = all.n - histogram.n;
+  const QJPLIM_VARINFO all = std::exchange(summary, AskSummary(server, rows, std::vector{column}).at(0));
+  outside = all.n - summary.n;
   lowest = all.min;
   highest = all.max;
 }

@@ -26,7 +26,8 @@ VisibleRange UsualRange(const double (&quartiles)[3], double count);
 // have fewer than three rows on average, which don't show what is usual.
 VisibleRange UsualRange(const std::vector<Box>& groups, TextView column);
 
-// Whether a column with this histogram may have extreme outliers. That saves requests for most columns.
+// Whether a column with this histogram may have extreme outliers. That saves the requests of VisibleRows for
+// most columns.
 bool MayHaveOutliers(const QJPLIM_VARINFO_12BIN& histogram);
 
 // The rows without the extreme outliers of a column.
@@ -37,10 +38,10 @@ class VisibleRows {
               const VisibleRange& usual = {});
 
   const Selection& Rows() const { return rows; }
-  const QJPLIM_VARINFO_12BIN& Histogram() const { return histogram; }
-  double Count() const { return histogram.n; }
-  double Lowest() const { return histogram.min; }
-  double Highest() const { return histogram.max; }
+  const QJPLIM_VARINFO& Summary() const { return summary; }
+  double Count() const { return summary.n; }
+  double Lowest() const { return summary.min; }
+  double Highest() const { return summary.max; }
   bool AreAll() const { return outside == 0; }
 
   // For pictures that show these limits, but not the minimum and the maximum.
@@ -53,7 +54,7 @@ class VisibleRows {
 
   Text column;
   Selection rows;
-  QJPLIM_VARINFO_12BIN histogram;
+  QJPLIM_VARINFO summary;
   double outside = 0, lowest = 0, highest = 0;
 };
 

@@ -83,9 +83,6 @@ TEST_P(RecommenderTablesTest, SelectsItemsByNameOrTable) {
   EXPECT_THAT(Best(means, "nobody", U"item in ('i', 'l')"), ElementsAre("i 3.23214", "l 3.24176"));
   EXPECT_EQ(StatusOfRequest([&] { Best(means, "nobody", U"rate > 1"); }), ZOLT_E_WHERE_UNKNOWN_VAR);
 
-  UploadItems("ijk");
-  EXPECT_EQ(StatusOfRequest([&] { Teach("ITEMS", RecommenderSource::Items); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
-  AskDrop(address, "ITEMS");
   UploadItems("xlkji");
   Teach("ITEMS", RecommenderSource::Items);
   AskDrop(address, "ITEMS");  // the recommender has its own copy
@@ -191,7 +188,6 @@ TEST_P(RecommenderTablesTest, RenamesClashingDescriptionColumns) {
 TEST_P(RecommenderTablesTest, RecommendsToAllUsersOfItsTable) {
   Learn(kKnown);
   AddTable("FEW", {{U"user", {}, {"a", "b"}}});
-  EXPECT_EQ(StatusOfRequest([&] { Teach("FEW", RecommenderSource::Users); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
   AddTable("ALL", {{U"user", {}, {"a", "e", "b", "c", "d", "a"}}});
   Teach("ALL", RecommenderSource::Users);
   const QJTable known = AskRecommender(address, "R").at(0);
@@ -203,8 +199,31 @@ TEST_P(RecommenderTablesTest, RecommendsToAllUsersOfItsTable) {
   EXPECT_EQ(values["Rows of the user table"], "6");
   EXPECT_EQ(values["Number of users"], "5");
   EXPECT_EQ(values["Rating table by item"], "T");
-  UploadRatings("U", "x:i1");
-  EXPECT_EQ(StatusOfRequest([&] { Teach("U"); }), ZOLT_E_RECOM_RATED_NOT_FOUND);
+}
+
+TEST_P(RecommenderTablesTest, RecommendsItemsWithoutDescription) {
+  Learn("a:i5j3 b:i4");
+  UploadItems("i");
+  AddTable("USERS", {{U"user", {}, {"a"}}});
+  AddTable("MORE", {{U"user", {}, {"c"}}, {U"item", {}, {"longer"}}, {U"rate", {1}}});
+  const Relay others = ForOtherClients(address);
+  for (const auto& [table, content] : {std::pair("ITEMS", RecommenderSource::Items),
+                                       {"USERS", RecommenderSource::Users},
+                                       {"MORE", RecommenderSource::Ratings}}) {
+    // Other clients expect that all are described.
+    EXPECT_EQ(StatusOfRequest([&] { AddToRecommender(others.address, "R", content, {table}); }),
+              ZOLT_E_RECOM_RATED_NOT_FOUND);
+    Teach(table, content);
+  }
+  const QJTable answer = AskRecommendations(address, "R", means, {.users = {"b"}, .asTable = true});
+  const std::string name(answer.Columns()[2].TextAt(1));
+  const QJTable rows = AskRows(address, {.rows = {name}, .columns = {U"item", U"title", U"year"}});
+  ASSERT_EQ(rows.Rows(), 2u);
+  EXPECT_EQ(rows.Columns()[0].TextAt(0), "j");
+  EXPECT_EQ(rows.Columns()[0].TextAt(1), "longer");
+  EXPECT_EQ(rows.Columns()[1].TextAt(1), "");
+  EXPECT_TRUE(IsMissing(rows.Columns()[2].Numbers()[1]));
+  AskDrop(address, name);
 }
 
 TEST_P(RecommenderTablesTest, AcceptsUsersOneByOne) {

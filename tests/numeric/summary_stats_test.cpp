@@ -153,18 +153,5 @@ TEST(TwelveBinsTest, CountsValuesWithInfiniteDistances) {
   EXPECT_EQ(bins.counts.back(), 3);
 }
 
-TEST(TwelveBinsTest, FindsTheCommonStepOfDistances) {
-  const std::pair<Values, double> cases[] = {{{2015, kMissing, 2018, 2022}, 1}, {{2001, 2009, 2021, 2041}, 4},
-                                             {{0.99, 12.99, 5.49, 60.99}, 1.5}, {{0.1, 0.3, 0.7, 0.8}, 0.1},
-                                             {{0, 3.14159, 2.71828, 10}, 0.0},  {{7, 7, 7, 7}, 0.0}};
-  for (const auto& [values, step] : cases) {
-    TwelveBins bins = TwelveBins::Between(values.front(), values.back()), others = bins;
-    bins.Add(std::span(values).first(2));
-    others.Add(std::span(values).last(2));
-    bins.Merge(others);
-    EXPECT_NEAR(bins.step, step, 1e-12) << values[2];
-  }
-}
-
 }  // namespace
 }  // namespace zolt

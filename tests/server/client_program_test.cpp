@@ -544,6 +544,14 @@ TEST_F(ClientProgram, CountsAllValuesInIntervals) {
   EXPECT_EQ(Run(ask + "ratings --csv").text, "From,To,Rows\n1,1,1\n2,2,1\n");
 }
 
+TEST_F(ClientProgram, TellsHowToListThePairsOfLargeCrossTables) {
+  Run("(echo a,b; for i in $(seq 1001); do echo x$i,y$i; done) > " + file + "; zolt load " + file + " t");
+  const Answer answer = Run("zolt crosstab t a b --csv | wc -l");
+  EXPECT_THAT(answer.text,
+              testing::HasSubstr("The table has 1001 rows and 1001 columns. To list only the pairs"));
+  EXPECT_THAT(answer.text, testing::HasSubstr("1002\n"));
+}
+
 TEST_F(ClientProgram, ExplainsAcceptedFormats) {
   Run("printf 'n,body\\n1,good\\n' > " + file + "; zolt load " + file + " t");
   EXPECT_EQ(Run("zolt text t body --language German").exitCode, 0);
@@ -2551,6 +2559,13 @@ TEST_F(ClientProgram, ExplainsHowToJoinOtherKeys) {
   }
   EXPECT_EQ(Run("zolt join t --with 'of 2:k=number' --into v").text,
             "k of t contains numbers, but number of of 2 contains texts.\n");
+  // Article 0100 isn't 100.
+  for (const std::string others : {"100", "20", "A1"}) {
+    std::ofstream(file) << "k\n0100\n" << others << '\n';
+    EXPECT_THAT(
+        Run("zolt load " + file + " codes --text k --replace; zolt join codes --with t:k --into v").text,
+        testing::EndsWith(" To match them, load t with --text k.\n"));
+  }
 }
 
 // `load` reports the new names once, and they remain known.

@@ -194,7 +194,7 @@ TEST_F(Imports, ResultsBecomeInputs) {
        "--lookup names_of_all_the_codes 2>&1 | head -1",
        "No row has a match in names_of_all_the_codes: number there and x here have no value in common.\n"},
       {"join t --with names_of_all_the_codes:x,y=number,name --into r 2>&1 | tail -2",
-       "zolt columns names_of_all_the_codes \"key = number || ' ' || name\"\n"
+       "zolt columns names_of_all_the_codes \"key = number || '|' || name\"\n"
        "Then use --with names_of_all_the_codes:key\n"},
       {"join t --with names_of_all_the_codes:x=number --where 'x > 9' --into r 2>&1",
        "r: 0 rows, 8 columns.\n"},
@@ -469,7 +469,7 @@ TEST_F(Imports, RefuseFilesThatWouldLoseData) {
   Write("bytes.csv", std::string("n\n1\0\n", 5));
   Write("times.csv", "at\n2024-05-01T10:00:00\n");
   Write("days.csv", "at,k\n2024-05-01,1\n");
-  Write("codes.csv", "code,old\n1.10,007\n1.1,7.0\n");
+  Write("codes.csv", "code,old\n1.10,007\n1.1,010\n");
   RunInFolder(
       "zolt load t.csv; zolt load times.csv; zolt load days.csv; zolt load codes.csv --text code,old; zolt "
       "copy t --compress --into packed; "

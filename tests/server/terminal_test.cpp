@@ -422,6 +422,8 @@ TEST_F(TerminalTest, DrawsUniformColumnsEvenly) {
       {9, [](int i) { return std::to_string(1 + i / 2.0); }},
       {2, [](int i) { return std::to_string(i) + ".5"; }},
       {60, [](int i) { return std::to_string(i) + ".99"; }},
+      {41, [](int i) { return std::to_string(i / 2.0); }},
+      {200, [](int i) { return std::to_string(i / 100.0); }},
       {25, [&](int i) { return "2024-01-" + two(1 + i); }},
       {24, [&](int i) { return std::to_string(2022 + i / 12) + '-' + two(1 + i % 12) + "-01"; }},
       {60, [&](int i) { return "2024-01-01 " + two(i / 4) + ':' + two(i % 4 * 15); }},
