@@ -191,9 +191,8 @@ bool CsvColumnStatistics::AddAmount(std::string_view text, std::uint64_t place) 
   if (symbol == 0) symbol = amount->symbol, places[Amount] = place;
   if (symbol != amount->symbol) Note(hasTexts, Text, place);
   hasSymbolsBehind |= amount->isSymbolBehind;
-  const bool mayBeCode = !amount->isSymbolBehind && kAmountSymbols[amount->symbol - 1].MayBeginCode() &&
-                         std::ranges::all_of(amount->number, IsDigit);
-  (mayBeCode ? hasOtherMarks : hasQuantities) = true;
+  hasQuantities |= amount->isSymbolBehind || !kAmountSymbols[amount->symbol - 1].MayBeginCode() ||
+                   !std::ranges::all_of(amount->number, IsDigit);
   return true;
 }
 

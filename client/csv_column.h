@@ -29,8 +29,8 @@ struct CsvFindings {
   bool hasPeriods = false;                      // months such as 11.2025, which may be numbers, too,
   bool hasOtherNumbers = false;                 // if there are others such as 17.5
   bool needsPoint = false, needsComma = false;  // some numbers require this decimal mark
-  bool hasOtherMarks = false;                   // values such as 501 234 567 or CAD 12 are codes,
-  bool hasQuantities = false;                   // unless others are such as 14 072, 1'234 or 12 CAD
+  bool hasOtherMarks = false;                   // such as 501 234 567 and 1'234,5
+  bool hasQuantities = false;                   // such as 14 072, 1'234 and 12 CAD
   bool hasLongGroups = false;                   // 501.234.567 or 501,234,567, which may be codes, too
   bool hasUnclearPoints = false;                // numbers such as 1.250, if none requires a point
   bool hasCommas = false;                       // numbers such as 1,250 or 4,70
@@ -156,11 +156,13 @@ struct CsvColumnStatistics : CsvFindings {
   bool AreNumbers(char decimalMark) const {
     return AreNumbers() && !(decimalMark == ',' ? needsPoint : needsComma);
   }
-  // Whether some are quantities or have decimals, so that 501 234 567 isn't a code.
+  // Whether values such as 501 234 567 and CAD 12 are codes if none is a quantity.
+  bool MayBeCodes() const { return hasOtherMarks || symbol != 0; }
+  // Whether some are quantities or have decimals, so that they are no codes.
   bool HaveQuantities() const {
-    return hasQuantities || (hasOtherMarks && (needsPoint || needsComma) && !hasLongGroups);
+    return hasQuantities || (MayBeCodes() && (needsPoint || needsComma) && !hasLongGroups);
   }
-  bool AreCodes() const { return hasCodes || (hasOtherMarks && !HaveQuantities()); }
+  bool AreCodes() const { return hasCodes || (MayBeCodes() && !HaveQuantities()); }
   // Whether all numbers are such as 2E10.
   bool AreExponents() const {
     return hasExponents && AreNumbers() && !hasOtherNumbers && !hasPeriods && symbol == 0;
