@@ -214,11 +214,14 @@ bool IsComplete(std::span<const CsvLine> lines, const LineShape& usual, std::siz
 void CompareFields(std::span<const CsvLine> lines, char other, LineShape& usual) {
   const std::span<const CsvLine> rows = lines.subspan(FindNames(lines, usual) + 1);
   const auto isMixed = [&](std::string_view field) {
+    // Amounts such as -240,00 and 59,00 EUR contain no separator.
+    const std::string_view whole = TrimBlanks(field);
+    if (whole.empty() || CsvColumnStatistics::KindOf(whole) < CsvColumnStatistics::Code) return false;
     std::array<bool, 2> has{};
     for (bool another = true; another;) {
       const std::size_t end = std::min(field.find(other), field.size());
       const std::string_view part = TrimBlanks(field.substr(0, end));
-      if (!part.empty()) has[CsvColumnStatistics::KindOf(part) == CsvColumnStatistics::Text] = true;
+      if (!part.empty()) has[CsvColumnStatistics::KindOf(part) < CsvColumnStatistics::Code] = true;
       another = end < field.size();
       field.remove_prefix(end + another);
     }

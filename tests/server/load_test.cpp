@@ -148,6 +148,9 @@ TEST_F(LoadTest, FindsTheNames) {
       {"day,team,score (us;them)\n2024-01-01,a,3;1\n2024-01-02,b,0;2\n", "day|team|score (us;them)|"},
       {"Datum;IBAN;Betrag\n03.12.2024;;-240,00\n04.12.2024;;-59,00\n05.12.2024;DE02;-7,50\n",
        "Datum|IBAN|Betrag|"},
+      {"Datum;IBAN;Betrag\n03.12.2024;;240,00 €\n04.12.2024;;59,00 €\n05.12.2024;DE02;7,50 €\n",
+       "Datum|IBAN|Betrag|"},
+      {"ort,code;km\nDresden,01067;12\nUlm,01011;3\n", "ort,code|km|"},
       // Titles may have values of their own, and spreadsheets pad them.
       {"Method;ICP;;\nDate;05.01.2024;;\n;;;\nid;Conc;Unit;Time\nx;1,5;mg/L;08:00\ny;2,5;mg/L;\n",
        "id|Conc|Unit|Time|", "Method ICP"},
