@@ -341,8 +341,7 @@ void CsvColumn::ReadAs(bool asNumbers, DateKind itsDates) {
     refuse(areDates ? "dates" : texts, "numbers",
            fields.AreNumbers() ? " To read decimal commas, use --decimal ','."
            : areDates          ? ""
-                               : ' ' + SuggestNumbers(ForList(name)) +
-                            (oddText.empty() ? ' ' + SuggestTexts("texts", name) : ""));
+                               : ' ' + SuggestNumbers(ForList(name)) + ' ' + SuggestTexts("texts", name));
   }
   if (fields.mustBeNumbers && !asNumbers) refuse("numbers", "texts");
   if (fields.mustBeNumbers && itsDates != DateKind::None) refuse("numbers", "dates");

@@ -409,9 +409,10 @@ void ReadAs(const QJPLIM_COLINFO& column, CsvColumn& field) {
 Text OtherFormat(const QJPLIM_COLINFO& column, const CsvColumn& field) {
   if (field.IsEmpty()) return {};
   const bool isNumeric = column.type == QJPLIM_COLINFO::kNumeric;
-  // Columns for numbers stay numeric: ReadAs refuses texts among the file's numbers.
-  const bool areNumbers = isNumeric && DatesOf(column) == DateKind::None && field.fields.AreMostlyNumbers();
-  if (areNumbers && !field.oddText.empty()) return {};
+  // Columns for numbers or dates keep their type if most values fit: the others are refused.
+  const bool areMostly =
+      DatesOf(column) == DateKind::None ? field.fields.AreMostlyNumbers() : field.fields.AreMostlyDates();
+  if (isNumeric && areMostly && !field.oddText.empty()) return {};
   const bool fits =
       isNumeric ? field.isNumeric && field.dates == DatesOf(column) : !field.isNumeric && !field.IsUnclear();
   if (fits) return {};

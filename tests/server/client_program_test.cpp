@@ -2664,8 +2664,10 @@ TEST_F(ClientProgram, SaysHowToReadNumbersBesideTexts) {
         << command;
   }
   EXPECT_EQ(Run("zolt load " + file + " t --replace " + option).text, "t: 11 rows, 3 columns.\n" + lost);
-  const std::string refusal = "Column \"free beds\" of the file contains texts such as " + reason +
-                              ", but that of the table numbers. " + advice + "--number 'free beds'.\n";
+  const std::string refusal =
+      "Column \"free beds\" of the file contains texts such as " + reason +
+      ", but that of the table numbers. " + advice +
+      "--number 'free beds'. To keep texts, load the table with --text 'free beds'.\n";
   EXPECT_EQ(Run("zolt append t " + file).text, refusal);
   Run("zolt copy t --where 'staff < 0' --into none");
   EXPECT_EQ(Run("zolt append none " + file).text, refusal);
