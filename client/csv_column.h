@@ -53,8 +53,6 @@ struct CsvFindings {
   bool hasLongDecimals = false;  // the first text is a number whose last digits would be lost
   bool hasLongWholes = false;    // the same for a whole number, also behind other texts of the first chunk
   bool hasPairs = false;         // other texts of two characters, such as country codes
-  bool mustBeNumbers = false;    // as the caller wants: other texts are missing values
-  bool mustBeTexts = false;      // as the caller wants, or the table to which rows are appended
 
   // Merges all members, which therefore must be of this type.
   void Merge(const CsvFindings& other) {
@@ -84,6 +82,8 @@ struct CsvColumnStatistics : CsvFindings {
   // 01234.
   enum Kind { Number, MarkedNumber, Amount, Date, Month, Code, Text, kKinds };
 
+  bool mustBeNumbers = false;           // as the caller wants: other texts are missing values
+  bool mustBeTexts = false;             // as the caller wants, or the table to which rows are appended
   std::uint8_t symbol = 0;              // of all amounts, such as $5, in kAmountSymbols; 0: none
   std::uint8_t timeDecimals = 0;        // maximum number of decimals of seconds
   std::uint8_t dateOrders = kAnyOrder;  // in which all dates can be read
