@@ -55,4 +55,10 @@ std::int64_t AskNumMissing(const ServerAddress& server, Selection rows, const st
   return AskNumRows(server, rows);
 }
 
+bool AreMostlyShares(const ServerAddress& server, const std::string& table, const Text& column) {
+  const Text value = GenerateNLiteral(column);
+  return 2 * AskNumRows(server, {table, U"abs(" + value + U") > 1"}) <=
+         AskNumRows(server, {table, U"not missing(" + value + U")"});
+}
+
 }  // namespace zolt

@@ -22,4 +22,7 @@ std::int64_t AskNumRows(const ServerAddress& server, const Selection& rows);
 // Number of these rows that have no value in one of the columns.
 std::int64_t AskNumMissing(const ServerAddress& server, Selection rows, const std::vector<Text>& columns);
 
+// Whether at least half of the values, if there are any, lie between -1 and 1, as 45% does.
+bool AreMostlyShares(const ServerAddress& server, const std::string& table, const Text& column);
+
 }  // namespace zolt

@@ -109,7 +109,7 @@ void CsvColumnStatistics::Count(const CsvField& field, std::uint64_t place) {
 
 void CsvColumnStatistics::KeepNumbers() {
   hasTexts = hasDates = false;
-  if (!hasNonZeros || symbol == 0 || IsMoney(symbol)) return;
+  if (!hasNonZeros || !ArePercentages()) return;
   // Beside 5%, 7 may be 7%, so only the more frequent ones are read, and 0.
   counts[Amount] > counts[Number] + counts[MarkedNumber] ? void(hasNonZeros = false) : void(symbol = 0);
 }

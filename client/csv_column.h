@@ -148,6 +148,7 @@ struct CsvColumnStatistics : CsvFindings {
   // Whether most fields are numbers or amounts.
   bool AreMostlyNumbers() const { return UsualKind() <= Amount; }
   bool AreMostlyDates() const { return UsualKind() == Date || UsualKind() == Month; }
+  bool ArePercentages() const { return symbol != 0 && kAmountSymbols[symbol - 1].text == kPercent; }
   bool IsEmpty() const { return !hasTexts && !hasNumbers && !hasDates && symbol == 0; }
   // Amounts are numbers, too, but only if all have the same symbol. 0 needs none.
   bool AreNumbers() const {

@@ -357,7 +357,7 @@ std::optional<double> ReadLongNumber(std::string_view text) {
 }
 
 std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark, bool isPercentage) {
-  constexpr std::size_t kLongest = 40;
+  constexpr std::size_t kLongest = 60;
   text = TrimBlanks(text);
   if (text.size() > kLongest) return {};
   const std::size_t sign = text.starts_with('-') || text.starts_with('+');
@@ -392,7 +392,7 @@ std::optional<double> ReadMarkedNumber(std::string_view text, char decimalMark, 
 }
 
 std::optional<Amount> SplitAmount(std::string_view text) {
-  constexpr std::size_t kLongest = 30;
+  constexpr std::size_t kLongest = 60;  // also of tiny percentages, which have no exponent
   text = TrimBlanks(text);
   Amount amount;
   bool hasMinus = false;  // or a plus or parentheses, on either side of the currency

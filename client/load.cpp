@@ -223,6 +223,8 @@ qjVar TableColumn(const CsvColumn& column, TextView name) {
     // of different files match.
     constexpr std::int32_t kMaxDigits = 17;  // digits and sign of an integer
     made.formatWidth = made.formatW = kMaxDigits;
+  } else if (column.fields.ArePercentages()) {
+    made.formatD = kPercentageDecimals;
   }
   return made;
 }
@@ -398,6 +400,30 @@ void FindDecimalMarks(const ServerAddress& server, const std::string& table, con
   }
 }
 
+// Refuses 21 beside 45%, which is 0.45, and 21% beside 45, unless the caller wants numbers. Columns that
+// other versions have loaded contain percentages such as 0.45, too, but don't say so.
+void CheckPercentages(const ServerAddress& server, const std::string& table, const QJPLIM_COLINFO& column,
+                      const CsvColumn& field) {
+  const CsvColumnStatistics& its = field.fields;
+  const bool isNumber = column.type == QJPLIM_COLINFO::kNumeric && DatesOf(column) == DateKind::None,
+             arePercentages = IsPercentage(FieldText(column.formatName), column.formatDecimals);
+  if (!isNumber || column.offset < 0 || its.mustBeNumbers || its.ArePercentages() == arePercentages) return;
+  if (!field.isNumeric || (arePercentages && !its.hasNonZeros)) return;
+  const std::string has = "Column \"" + field.name + "\" of the file contains ",
+                    option = "use --number " + ForShell(ForList(field.name)) + '.';
+  if (arePercentages) {
+    throw std::runtime_error(has +
+                             "numbers without the sign %, but that of the table percentages. If 21 means "
+                             "21%, write the sign in the file. If 0.21 does, " +
+                             option);
+  }
+  if (AreMostlyShares(server, table, Text(FieldText(column.name)))) return;
+  throw std::runtime_error(has +
+                           "percentages, but that of the table other numbers. If 21% means 21 there, "
+                           "leave out the sign in the file. If it means 0.21, " +
+                           option);
+}
+
 // Gives a column of the file the type of the table's column.
 void ReadAs(const QJPLIM_COLINFO& column, CsvColumn& field) {
   const bool isNumeric = column.type == QJPLIM_COLINFO::kNumeric;
@@ -462,6 +488,7 @@ LoadedFile AppendRows(const ServerAddress& server, const std::string& path, cons
     fields[i].fields.mustBeTexts = columns[i].type != QJPLIM_COLINFO::kNumeric && columns[i].length > 0;
   SetTypes(reader.File(), options);
   if (options.decimalMark == 0) FindDecimalMarks(server, table, columns, fields);
+  for (std::size_t i = 0; i < fields.size(); ++i) CheckPercentages(server, table, columns[i], fields[i]);
   AppendedRows rows(columns, fields, AskEncoding(server, table));
   rows.format.isPadded = IsMostlyPadding(reader.File(), static_cast<std::size_t>(rows.format.rowLength));
   std::vector<Text> computed;

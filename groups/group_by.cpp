@@ -42,8 +42,12 @@ bool HasNoFormat(const VisibleTable& visible, const FormattedColumn& column) {
 
 void ShowDecimals(const VisibleTable& visible, FormattedColumn& column) {
   if (!HasNoFormat(visible, column)) return;
-  column.format = {
-      .name = U"BEST", .width = kDecimalWidth, .w = kDecimalWidth, .d = kDecimalDigits, .raw = true};
+  const bool isPercentage = IsPercentage(column.column->format, column.column->formatD);
+  column.format = {.name = U"BEST",
+                   .width = kDecimalWidth,
+                   .w = kDecimalWidth,
+                   .d = isPercentage ? kPercentageDecimals : kDecimalDigits,
+                   .raw = true};
 }
 
 bool HaveDecimals(std::span<const std::string> texts) {
@@ -75,7 +79,7 @@ Status GroupBy::Add(RequestContext& ccx, const VisibleTable& visible, FormattedC
   const bool isNumeric = column->type == qjVar::kNumeric;
   KeyColumn key{.place = PlaceOf(*column), .keepsMissing = options.keepsMissing};
   if (options.showsDecimals) ShowDecimals(visible, added);
-  if (isNumeric && record.d == kDecimalDigits) key.digits = Digits::Decimal;
+  if (isNumeric) key.digits = DigitsOf(record.d);
   const std::size_t usualWidth = isNumeric ? 1 : key.RawLength();  // unformatted texts aren't truncated
   key.width = record.width > 0 ? static_cast<std::size_t>(record.width) : usualWidth;
   const bool isCut = !isNumeric && key.width < key.RawLength();  // formats truncate between characters

@@ -54,7 +54,8 @@ Status GroupByColumns(RequestContext& ccx, const std::vector<FormattedColumn>& l
     const qjVar* mine;
     RETURN_IF_FAILED(FindColumn(ccx, column->name, mine));
     FormatRecord named = format;
-    named.raw = format.name == U"BEST" && (format.w == 0 || format.w == 12 || format.d == kDecimalDigits);
+    named.raw =
+        format.name == U"BEST" && (format.w == 0 || format.w == 12 || DigitsOf(format.d) == Digits::Decimal);
     named.isOwn = false;
     RETURN_IF_FAILED(groupBy.Add(ccx, ccx.visible, {mine, named}));
   }

@@ -24,6 +24,7 @@ struct KnownColumn {
   bool hasTimes = false;
   Text wholeName{};  // if `name` is a shortened form of it
   bool isComputed = false;
+  bool isPercentage = false;  // people see 0.45 as 45%
 };
 
 // The unit of the column's values, for programs that look them up.

@@ -1,4 +1,5 @@
 #include "actions/stats/column_wire.h"
+#include "host/api/formats.h"
 #include "request/columns.h"
 #include "request/reply.h"
 #include "request/wire.h"
@@ -6,7 +7,7 @@
 namespace zolt {
 namespace {
 
-QJPLIM_COLINFO FillInColInfo(const qjVar& column) {
+QJPLIM_COLINFO FillInColInfo(const qjVar& column, bool isForUs) {
   QJPLIM_COLINFO info{};
   info.type = column.type == qjVar::kNumeric ? QJPLIM_COLINFO::kNumeric : QJPLIM_COLINFO::kCharacter;
   info.attributeA = column.attrA;
@@ -18,7 +19,7 @@ QJPLIM_COLINFO FillInColInfo(const qjVar& column) {
   info.nameLength = FillField(info.name, column.name);
   info.formatNameLength = FillField(info.formatName, column.format);
   info.formatWidth = column.formatW;
-  info.formatDecimals = column.formatD;
+  info.formatDecimals = isForUs || !IsPercentage(column.format, column.formatD) ? column.formatD : 0;
   info.labelLength = static_cast<std::int32_t>(column.label.size());
   info.attributeC = column.attrC;
   return info;
@@ -43,7 +44,7 @@ Status ColumnInfo(RequestContext& ccx) {
   const Status status = SendStatus(ccx, ChooseColumns(ccx, columns));
   ccx.client.Write(static_cast<std::int32_t>(columns.size()));
   for (const qjVar* column : columns) {
-    ccx.client.Write(FillInColInfo(*column));
+    ccx.client.Write(FillInColInfo(*column, IsOurClient(ccx)));
     ccx.client.WriteText(column->label);
   }
   return status;

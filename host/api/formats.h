@@ -31,6 +31,17 @@ enum class Digits {
 inline constexpr int kDecimalDigits = 15;
 inline constexpr int kDecimalWidth = 22;  // enough for all Digits::Decimal texts; narrower fields use AsFit
 
+// Marks columns of percentages, also with the display format BEST. Their values are written, grouped and sent
+// like all numbers, but our client shows 0.45 as 45%.
+inline constexpr int kPercentageDecimals = 9;
+inline bool IsPercentage(TextView format, int decimals) {
+  return decimals == kPercentageDecimals && format == U"BEST";
+}
+// The digits of BEST with this number of decimals.
+constexpr Digits DigitsOf(int decimals) {
+  return decimals == kDecimalDigits || decimals == kPercentageDecimals ? Digits::Decimal : Digits::AsFit;
+}
+
 // The same, right-aligned in a field.
 void NumberToText(double value, std::span<char> field, Digits digits = Digits::AsFit);
 // The number that such a text represents. Infinity if the text consists of asterisks or represents infinity

@@ -72,7 +72,7 @@ class NumberFormat : public NumericFormat {
   NumberFormat(const NumberForm& numberForm, int decimalPlaces)
       : form(numberForm),
         decimals(std::clamp(decimalPlaces, 0, kMostDecimals)),
-        digits(form.name == "BEST" && decimals == kDecimalDigits ? Digits::Decimal : Digits::AsFit) {}
+        digits(form.name == "BEST" ? DigitsOf(decimals) : Digits::AsFit) {}
 
   int UsualWidth() const override {
     constexpr int kNumber = 12;

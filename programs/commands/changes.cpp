@@ -109,8 +109,26 @@ void CheckNumbers(const ServerAddress& server, const Selection& added, const Tex
                            ". Nothing was changed.");
 }
 
-// Refuses tables with further columns, like files, and numbers for dates. Returns the columns that `table`
-// computes.
+// Refuses to mix percentages such as 45%, which is 0.45, with numbers such as 21. Tables of other versions
+// have percentages, too, but don't say so.
+void CheckPercentages(const ServerAddress& server, const std::string& added, const ColumnInfo& column,
+                      const std::string& table, const ColumnInfo& target) {
+  const auto arePercentages = [](const ColumnInfo& its) {
+    return IsPercentage(FieldText(its.record.formatName), its.record.formatDecimals);
+  };
+  if (arePercentages(column) == arePercentages(target)) return;
+  const auto& [its, other] = arePercentages(column) ? std::pair(&table, &target) : std::pair(&added, &column);
+  const Text name(FieldText(other->record.name));
+  if (AreMostlyShares(server, *its, name)) return;
+  const std::string program = Encode(GenerateNLiteral(name) + U" = " + GenerateNLiteral(name) + U" / 100");
+  throw std::runtime_error('"' + WithoutControls(Encode(name)) + "\" contains percentages in " +
+                           (its == &table ? added : table) + ", where 21% is 0.21, but other numbers in " +
+                           *its + ". Nothing was changed. If these are percentages, write: zolt update " +
+                           ForShell(*its) + ' ' + WithoutControls(ForShell(program)));
+}
+
+// Refuses tables with further columns, like files, and numbers for dates or percentages. Returns the columns
+// that `table` computes.
 std::vector<Text> CheckColumns(const ServerAddress& server, const std::string& table,
                                const Selection& added) {
   const auto namesOf = [](const std::vector<ColumnInfo>& columns) {
@@ -138,6 +156,8 @@ std::vector<Text> CheckColumns(const ServerAddress& server, const std::string& t
     } else if (isNumeric && HasDates(target) && !HasDates(columns[i])) {
       CheckNumbers(server, added, names[i].name, table, name,
                    DatesOfFormat(FieldText(target.record.formatName)));
+    } else if (isNumeric && target.record.type == QJPLIM_COLINFO::kNumeric && !HasDates(target)) {
+      CheckPercentages(server, added.table, columns[i], table, target);
     }
   }
   return computed;

@@ -125,9 +125,10 @@ void PrintColumns(const ServerAddress& server, const std::string& name) {
   for (const auto& [record, label] : columns) {
     const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric;
     const Text column(FieldText(record.name));
-    std::vector<std::string> cells{Encode(column), isNumeric ? "number" : "text",
-                                   std::to_string(record.length), Encode(FieldText(record.formatName)),
-                                   Encode(label)};
+    const TextView format = FieldText(record.formatName);
+    std::vector<std::string> cells{
+        Encode(column), isNumeric ? "number" : "text", std::to_string(record.length),
+        IsPercentage(format, record.formatDecimals) ? "PERCENT" : Encode(format), Encode(label)};
     if (haveLevels) {
       cells.push_back(record.isClass == 0
                           ? ""

@@ -46,13 +46,17 @@ bool IsInterval(const std::string& label, const CrossTabResult::Side& side) {
 std::string SideText(const std::string& label, const CrossTabResult::Side& side, const std::string& column,
                      const DateColumns& dates) {
   const std::string text = ShownValue(label, !side.values.empty());
-  if (!IsInterval(text, side)) return text;
-  const std::size_t comma = text.find(',');
-  const Text name = Decode(GroupColumn(column).name);
-  const auto show = [&](const std::string& edge) {
+  const GroupColumn its(column);
+  const Text name = Decode(its.name);
+  const bool arePercentages = TextTable::IsForPeople() && its.format.empty() && dates.ArePercentages(name);
+  const auto show = [&](const std::string& edge) -> std::string {
     constexpr double kRounding = 1e-6;
+    const auto number = TextToNumber(edge);
+    if (arePercentages && number) return PercentageText(*number);
     return dates.Has(name) ? dates.Show(name, std::ceil(std::stod(edge) - kRounding)) : Trimmed(edge);
   };
+  if (!IsInterval(text, side)) return arePercentages ? show(text) : text;
+  const std::size_t comma = text.find(',');
   return show(text.substr(1, comma - 1)) + " to " + show(text.substr(comma + 1, text.size() - comma - 2));
 }
 

@@ -41,7 +41,9 @@ class DatedRows final : public RowStream {
     std::copy_n(next, original, row.data());
     for (const Date& date : dates) {
       const std::span field = std::span(row).subspan(date.place, date.width);
-      date.write(Number(next, date.column), field);
+      const double value = date.column.isText ? TextToNumber(TextOf(next, date.column)).value_or(kMissing)
+                                              : Number(next, date.column);
+      date.write(value, field);
     }
     return row.data();
   }
@@ -128,7 +130,9 @@ void RefuseTexts(const ServerAddress& server, const std::string& table, const Te
 // Missing dates are empty for programs.
 void DateColumns::Form::Write(double value, std::span<char> field) const {
   std::ranges::fill(field, ' ');
-  if (!IsMissing(value)) {
+  if (kind == DateKind::None) {
+    std::ranges::copy_backward(PercentageText(value), field.end());
+  } else if (!IsMissing(value)) {
     format ? static_cast<void>(format->Write(value, field))
            : static_cast<void>(WriteDate(kind, decimals, value, field.data()));
   } else if (TextTable::IsForPeople()) {
@@ -149,6 +153,8 @@ DateColumns::DateColumns(const ServerAddress& server, const std::string& table) 
     const DateKind kind = isNumeric ? DatesOfFormat(name) : DateKind::None;
     all.push_back(Known(FieldText(record.name), !isNumeric, record.length, kind, label));
     all.back().isComputed = record.offset < 0;
+    all.back().isPercentage = isNumeric && IsPercentage(name, record.formatDecimals);
+    if (all.back().isPercentage) forms.emplace(FieldText(record.name), Form{kind, nullptr, kDecimalWidth});
     if (kind == DateKind::None) continue;
     Form form{kind, nullptr, kLongestDate, record.formatDecimals};
     if (TextTable::IsForPeople()) {
@@ -165,10 +171,16 @@ DateKind DateColumns::KindOf(TextView column) const {
   return form == forms.end() ? DateKind::None : form->second.kind;
 }
 
+bool DateColumns::ArePercentages(TextView column) const {
+  if (forms.empty()) return false;
+  const auto form = forms.find(Text(column));
+  return form != forms.end() && form->second.kind == DateKind::None;
+}
+
 void DateColumns::Use(TextView column, const std::string& format) {
   const auto form = forms.find(Text(column));
   const auto parts = StripFormat(Decode(format), true);
-  if (form == forms.end() || !parts) return;
+  if (form == forms.end() || form->second.kind == DateKind::None || !parts) return;
   if (auto known = Formatter(*CreateTranscoder(kUtf8)).GetFormat(parts->name, parts->decimals)) {
     form->second = {form->second.kind, std::move(known), static_cast<std::size_t>(parts->width)};
   }
@@ -178,6 +190,9 @@ NumberCell DateColumns::Show(TextView column, double value, int digits) const {
   if (forms.empty()) return NumberText(value, digits);
   const auto form = forms.find(Text(column));
   if (form == forms.end() || IsMissing(value)) return NumberText(value, digits);
+  if (form->second.kind == DateKind::None) {
+    return TextTable::IsForPeople() ? NumberCell(PercentageText(value, digits)) : NumberText(value, digits);
+  }
   std::string text(form->second.width, ' ');
   form->second.Write(value, text);
   return NumberCell(Trimmed(text));
@@ -204,6 +219,7 @@ std::vector<KnownColumn> DateColumns::OfFile(const qjVarList& columns) {
     const bool isText = column.type == qjVar::kCharacter;
     known.push_back(Known(column.name, isText, column.length,
                           isText ? DateKind::None : DatesOfFormat(column.format), column.label));
+    known.back().isPercentage = !isText && IsPercentage(column.format, column.formatD);
   }
   return known;
 }
@@ -263,8 +279,9 @@ Text DateColumns::WithNumbers(const ParsedText& written) {
 void DateColumns::SetFormat(qjVar& column) const {
   const auto form = forms.find(column.name);
   if (form == forms.end()) return;
-  column.format = form->second.kind == DateKind::DateTimes ? U"DATETIME" : U"DATE";
-  column.formatD = form->second.decimals;
+  const auto& [kind, format, width, decimals] = form->second;
+  column.format = kind == DateKind::None ? U"BEST" : kind == DateKind::DateTimes ? U"DATETIME" : U"DATE";
+  column.formatD = kind == DateKind::None ? kPercentageDecimals : decimals;
 }
 
 std::unique_ptr<RowStream> DateColumns::Dated(std::unique_ptr<RowStream> rows) const {
@@ -272,8 +289,10 @@ std::unique_ptr<RowStream> DateColumns::Dated(std::unique_ptr<RowStream> rows) c
   auto dated = std::make_unique<DatedRows>(std::move(rows));
   for (std::size_t i = 0; i < dated->Columns().size(); ++i) {
     const RowStream::Column column = dated->Columns()[i];
-    const auto form = column.isText ? forms.end() : forms.find(column.name);
+    const auto form = forms.find(column.name);
     if (form == forms.end()) continue;
+    const bool isFormatted = column.isText && TextTable::IsForPeople();
+    if (form->second.kind == DateKind::None ? !isFormatted : column.isText) continue;
     dated->ShowAsDate(i, form->second.width, [form = form->second](double value, std::span<char> field) {
       form.Write(value, field);
     });

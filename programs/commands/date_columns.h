@@ -1,5 +1,5 @@
 // Formats the numbers of date columns: for people in the format of the column, for programs as 2015-01-31 or
-// 2015-01-31T12:30:00.
+// 2015-01-31T12:30:00. People also see percentages, which are plain numbers for programs.
 #pragma once
 
 #include <memory>
@@ -29,12 +29,17 @@ class DateColumns {
   DateColumns() = default;
   DateColumns(const ServerAddress& server, const std::string& table);  // empty if the table doesn't exist
 
-  bool Has(TextView column) const { return forms.contains(Text(column)); }
+  bool Has(TextView column) const { return KindOf(column) != DateKind::None; }
   DateKind KindOf(TextView column) const;
+  bool ArePercentages(TextView column) const;
   // Overrides the format of a column, also for programs.
   void Use(TextView column, const std::string& format);
-  // A formatted date, or the result of NumberText for other columns.
+  // A formatted date or percentage, or the result of NumberText for other columns.
   NumberCell Show(TextView column, double value, int digits = kAsNeeded) const;
+  // The same for a sum or standard deviation, which isn't a date.
+  NumberCell ShowSize(TextView column, double value) const {
+    return Has(column) ? NumberText(value) : Show(column, value);
+  }
 
   // Removes points of a curve whose date looks like that of the point before.
   void KeepApart(TextView column, std::vector<double>& x, std::vector<double>& y) const;
@@ -47,14 +52,15 @@ class DateColumns {
   // Replaces dates that are compared with date columns, such as day > '2015-01-31', by their numbers.
   static Text WithNumbers(const ParsedText& written);
 
-  // Gives a date column the format with which CsvRowWriter writes what Dated returns for programs.
+  // Gives a date column the format with which CsvRowWriter writes what Dated returns for programs, and one of
+  // percentages that with which it adds their sign.
   void SetFormat(qjVar& column) const;
-  // Converts the date columns of a row stream to text.
+  // Converts the date columns of a row stream to text, and formatted percentages to those that people see.
   std::unique_ptr<RowStream> Dated(std::unique_ptr<RowStream> rows) const;
 
  private:
   struct Form {
-    DateKind kind;
+    DateKind kind;                         // None: percentages
     std::shared_ptr<const Format> format;  // null: ISO 8601 with at least so many decimals
     std::size_t width;
     int decimals = 0;

@@ -34,7 +34,7 @@ void ExportRows(const ServerAddress& server, const Selection& rows, const std::s
   NewFile made;
   BeginFile(server, rows.table, file, existing, made);
   if (dup2(made.File().Number(), STDOUT_FILENO) < 0) throw std::runtime_error(file + " can't be written.");
-  ShowRows(server, {.rows = rows});
+  ShowRows(server, {.rows = rows}, true);
   if (std::fflush(stdout) != 0 || std::ferror(stdout) != 0) {
     constexpr std::array<std::byte, 1 << 16> kMore{};  // repeats the failed write to get its error
     CheckWritten(made.File().WriteAt(made.File().Size(), kMore), file);

@@ -1,8 +1,8 @@
 #include "programs/commands/group_cells.h"
 
-#include <algorithm>
-
 #include "client/columns.h"
+#include "host/api/formats.h"
+#include "programs/commands/shown_numbers.h"
 #include "programs/commands/words.h"
 #include "runtime/text/strings.h"
 
@@ -23,12 +23,19 @@ GroupCells::GroupCells(const ServerAddress& server, const std::string& table,
   if (by.empty()) return;
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
   for (const std::string& word : by) {
-    const Text name = Decode(GroupColumn(word).name);
-    areTexts.push_back(std::ranges::any_of(columns, [&](const ColumnInfo& column) {
-      return column.record.type != QJPLIM_COLINFO::kNumeric &&
-             IsSameName(FieldText(column.record.name), name);
-    }));
+    const GroupColumn column(word);
+    const ColumnInfo* const its = FindColumn(columns, Decode(column.name));
+    areTexts.push_back(its && its->record.type != QJPLIM_COLINFO::kNumeric);
+    arePercentages.push_back(TextTable::IsForPeople() && its && column.format.empty() &&
+                             IsPercentage(FieldText(its->record.formatName), its->record.formatDecimals));
   }
+}
+
+std::string GroupCells::Show(std::size_t column, std::string_view value) const {
+  if (column < areTexts.size() && areTexts[column]) return ShownValue(value, false);
+  const auto number =
+      column < arePercentages.size() && arePercentages[column] ? TextToNumber(value) : std::nullopt;
+  return number ? PercentageText(*number) : ShownValue(value, true);
 }
 
 std::vector<std::string> GroupCells::Show(const std::vector<std::string>& keys) const {

@@ -23,15 +23,13 @@ class GroupCells {
   // `by` are column names, optionally with formats, as in day:MONYY7.
   GroupCells(const ServerAddress& server, const std::string& table, const std::vector<std::string>& by);
 
-  std::string Show(std::size_t column, std::string_view value) const {
-    return ShownValue(value, column >= areTexts.size() || !areTexts[column]);
-  }
+  std::string Show(std::size_t column, std::string_view value) const;
   std::vector<std::string> Show(const std::vector<std::string>& keys) const;
   bool IsText(std::size_t column) const { return areTexts.at(column); }
   bool AreTexts() const { return std::ranges::find(areTexts, false) == areTexts.end(); }
 
  private:
-  std::vector<bool> areTexts;
+  std::vector<bool> areTexts, arePercentages;  // the latter only for people
 };
 
 }  // namespace zolt

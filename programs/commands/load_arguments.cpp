@@ -99,7 +99,8 @@ void PrintGaps(const std::string& table, const LoadedFile& loaded) {
   std::map<std::string, std::vector<std::string>> symbols;
   for (const auto& [column, symbol] : loaded.symbols) symbols[symbol].push_back(column);
   for (const auto& [symbol, columns] : symbols) {
-    tell(columns, "The sign " + symbol + " was left out in", symbol == "%" ? ": 5% is 0.05" : "");
+    tell(columns, symbol == kPercent ? "In conditions and formulas, write 5% as 0.05 for"
+                                     : "The sign " + symbol + " was left out in");
   }
   tell(loaded.lostDigits, "Long numbers lost their last digits in");
   tell(loaded.accounts, "Numbers such as (12.50) or 12.50- were read as negative in");

@@ -18,7 +18,7 @@ bool HasNumbers(const QJTabColumn& column, std::size_t rows) {
   bool hasBlanks = false;
   for (std::size_t row = 0; row < rows; ++row) {
     const std::string_view text = column.TextAt(row);
-    if (!text.empty() && !TextToNumber(text)) return false;
+    if (!text.empty() && !TextToNumber(text.substr(0, text.size() - text.ends_with('%')))) return false;
     hasBlanks |= text.starts_with(' ');
   }
   return hasBlanks;

@@ -9,7 +9,6 @@
 
 #include "client/columns.h"
 #include "programs/commands/arrow_output.h"
-#include "programs/commands/date_columns.h"
 #include "programs/commands/messages.h"
 #include "programs/commands/result_tables.h"
 #include "programs/commands/shown_numbers.h"
@@ -26,8 +25,8 @@ namespace {
 class CsvOutput {
  public:
   // Date columns must still contain numbers.
-  CsvOutput(RowStream& itsRows, const DateColumns& dates)
-      : rows(itsRows), lines(Describe(itsRows, dates), CsvRowWriter::Dates::AsDates) {
+  CsvOutput(RowStream& itsRows, const DateColumns& dates, bool withPercentages = false)
+      : rows(itsRows), lines(Describe(itsRows, dates, withPercentages), CsvRowWriter::Dates::AsDates) {
     for (const RowStream::Column& column : rows.Columns()) {
       rowLength = std::max(rowLength, column.offset + column.width);
     }
@@ -54,7 +53,7 @@ class CsvOutput {
     std::string rows, text;
   };
 
-  static qjVarList Describe(const RowStream& rows, const DateColumns& dates) {
+  static qjVarList Describe(const RowStream& rows, const DateColumns& dates, bool withPercentages) {
     qjVarList columns(qjVarList::Namesakes::Keep);
     for (const RowStream::Column& column : rows.Columns()) {
       qjVar var;
@@ -62,7 +61,7 @@ class CsvOutput {
       if (column.isText) var.type = qjVar::kCharacter;
       var.length = static_cast<std::int64_t>(column.width);
       var.offset = static_cast<std::int32_t>(column.offset);
-      dates.SetFormat(var);
+      if (withPercentages || !dates.ArePercentages(var.name)) dates.SetFormat(var);
       columns.AddVar(std::move(var));
     }
     return columns;
@@ -149,8 +148,10 @@ void Output::PrintOmitted(std::int64_t all, const char* what) const {
             " to show all.");
 }
 
-void Show(RowStream& rows) {
-  const auto show = [](const QJTabColumn&, double value) { return ReadableNumber(value, kAllDigits); };
+void Show(RowStream& rows, const DateColumns& columns) {
+  const auto show = [&](const QJTabColumn& column, double value) {
+    return columns.ArePercentages(column.Name()) ? PercentageText(value) : ReadableNumber(value, kAllDigits);
+  };
   switch (TextTable::form) {
     case TextTable::Form::People: return Print(Collect(rows), 0, show);
     case TextTable::Form::Csv: return CsvOutput(rows, {}).Print();
@@ -158,11 +159,11 @@ void Show(RowStream& rows) {
   }
 }
 
-void ShowRows(const ServerAddress& server, const RowRequest& request) {
+void ShowRows(const ServerAddress& server, const RowRequest& request, bool isToLoad) {
   const DateColumns dates(server, request.rows.table);
   std::unique_ptr<RowStream> rows = OpenRows(server, request);
-  if (TextTable::form == TextTable::Form::Csv) return CsvOutput(*rows, dates).Print();
-  Show(*dates.Dated(std::move(rows)));
+  if (TextTable::form == TextTable::Form::Csv) return CsvOutput(*rows, dates, isToLoad).Print();
+  Show(*dates.Dated(std::move(rows)), dates);
 }
 
 void ShowRows(const ServerAddress& server, RowRequest request, const Output& output) {

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "client/rows.h"
+#include "programs/commands/date_columns.h"
 
 namespace zolt {
 
@@ -23,9 +24,10 @@ struct Output {
   void PrintOmitted(std::int64_t all, const char* what = "row") const;
 };
 
-void Show(RowStream& rows);
-// Prints the rows of a table, with formatted dates.
-void ShowRows(const ServerAddress& server, const RowRequest& request);
+void Show(RowStream& rows, const DateColumns& columns = {});
+// Prints the rows of a table, with formatted dates and percentages. In CSV, percentages are plain numbers,
+// unless `load` should restore them.
+void ShowRows(const ServerAddress& server, const RowRequest& request, bool isToLoad = false);
 void ShowRows(const ServerAddress& server, RowRequest request, const Output& output);
 
 }  // namespace zolt

@@ -43,6 +43,11 @@ std::string PercentText(double share, int decimals) {
   return text;
 }
 
+std::string PercentageText(double value, int digits) {
+  if (IsMissing(value)) return ReadableNumber(value);
+  return ReadableNumber(100 * value, digits == kAsNeeded ? kFewDigits : digits) + '%';
+}
+
 std::string ProbabilityText(double value) {
   return TextTable::IsForPeople() && value < 0.0001 ? "<0.0001" : NumberText(value);
 }

@@ -44,6 +44,8 @@ int DigitsOfLimit(double limit, double width);
 double RoundedPlace(double place);
 // A share as percentage for people, with more decimals if it would look like 100 otherwise.
 std::string PercentText(double share, int decimals = 1);
+// A value of a column with percentages for people: 0.0425 is 4.25%.
+std::string PercentageText(double value, int digits = kAllDigits);
 // A p-value; for people, tiny values are shown as <0.0001.
 std::string ProbabilityText(double value);
 

@@ -183,7 +183,8 @@ std::vector<Fact> AllFacts() {
       {{"Maximum", kNumbers}, [](Numbers of) { return of.Show(of.record.max); }},
       {{"Median", kNumbers}, [](Numbers of) { return of.median ? of.Show(*of.median) : ""; }},
       {{"Mean", kNumbers}, [](Numbers of) { return of.Show(of.record.mean, kAsNeeded); }},
-      {{"Std dev", kNumbers}, [](Numbers of) { return NumberText(of.record.std); }},
+      {{"Std dev", kNumbers},
+       [](Numbers of) { return of.dates.ShowSize(FieldText(of.record.name), of.record.std); }},
       {{"Distinct", kNumbers}, nullptr, [](Texts of) { return NumberText(of.different); }},
       {{"Most frequent"}, nullptr, [](Texts of) { return of.mostFrequent; }},
   };
@@ -232,7 +233,7 @@ void PrintMain(const ServerAddress& server, const SummaryArguments& arguments) {
 }
 
 void PrintAll(const std::vector<QJPLIM_VARINFO>& records, const DateColumns& dates) {
-  enum Kind { Number, Value, Mean, FromZero };  // FromZero: statistics that have no meaning for dates
+  enum Kind { Number, Value, Mean, Size, Sum, FromZero };  // Sum and FromZero have no meaning for dates
   constexpr struct {
     const char* name;
     double QJPLIM_VARINFO::*value;
@@ -242,10 +243,10 @@ void PrintAll(const std::vector<QJPLIM_VARINFO>& records, const DateColumns& dat
       {"Missing", &QJPLIM_VARINFO::nMiss},
       {"Minimum", &QJPLIM_VARINFO::min, Value},
       {"Maximum", &QJPLIM_VARINFO::max, Value},
-      {"Sum", &QJPLIM_VARINFO::sum, FromZero},
+      {"Sum", &QJPLIM_VARINFO::sum, Sum},
       {"Mean", &QJPLIM_VARINFO::mean, Mean},
-      {"Std dev", &QJPLIM_VARINFO::std},
-      {"Std error", &QJPLIM_VARINFO::stdErr},
+      {"Std dev", &QJPLIM_VARINFO::std, Size},
+      {"Std error", &QJPLIM_VARINFO::stdErr, Size},
       {"Variance", &QJPLIM_VARINFO::var},
       {"Coeff of variation, %", &QJPLIM_VARINFO::cv, FromZero},
       {"Sum of squares", &QJPLIM_VARINFO::uss, FromZero},
@@ -260,11 +261,12 @@ void PrintAll(const std::vector<QJPLIM_VARINFO>& records, const DateColumns& dat
     std::vector<std::string> cells{TextTable::IsForPeople() ? name : Trimmed(name)};
     for (const QJPLIM_VARINFO& record : records) {
       const TextView column = FieldText(record.name);
-      cells.push_back(kind == FromZero && dates.Has(column) ? ""
-                      : value == &QJPLIM_VARINFO::prT       ? ProbabilityText(record.prT)
-                      : kind == Value                       ? dates.Show(column, record.*value, kAllDigits)
-                      : kind == Mean                        ? dates.Show(column, record.*value)
-                                                            : NumberText(record.*value));
+      cells.push_back(kind >= Sum && dates.Has(column) ? ""
+                      : value == &QJPLIM_VARINFO::prT  ? ProbabilityText(record.prT)
+                      : kind == Value                  ? dates.Show(column, record.*value, kAllDigits)
+                      : kind == Mean                   ? dates.Show(column, record.*value)
+                      : kind == Size || kind == Sum    ? dates.ShowSize(column, record.*value)
+                                                       : NumberText(record.*value));
     }
     table.AddRow(cells);
   }
@@ -293,10 +295,11 @@ void PrintGroups(const ServerAddress& server, const SummaryArguments& arguments,
       std::vector<std::string> cells = keys.Show(group.keys);
       if (!isSingle) cells.push_back(Name(record));
       const TextView name = FieldText(record.name);
-      cells.insert(cells.end(), {NumberText(record.n), NumberText(record.nMiss),
-                                 dates.Has(name) ? "" : NumberText(record.sum), dates.Show(name, record.mean),
-                                 NumberText(record.std), dates.Show(name, record.min, kAllDigits),
-                                 dates.Show(name, record.max, kAllDigits)});
+      cells.insert(cells.end(),
+                   {NumberText(record.n), NumberText(record.nMiss),
+                    dates.Has(name) ? "" : dates.ShowSize(name, record.sum), dates.Show(name, record.mean),
+                    dates.ShowSize(name, record.std), dates.Show(name, record.min, kAllDigits),
+                    dates.Show(name, record.max, kAllDigits)});
       table->AddRow(cells);
     }
   });

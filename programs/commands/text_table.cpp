@@ -57,9 +57,10 @@ void WriteLines(std::string& lines) {
   lines.clear();
 }
 
-// Width of a number from its decimal point or exponent on.
+// Width of a number from its decimal point, exponent or percent sign on.
 std::size_t FractionWidth(std::string_view number) {
-  const auto point = std::ranges::find_if(number, [](char each) { return each == '.' || each == 'e'; });
+  const auto point =
+      std::ranges::find_if(number, [](char each) { return each == '.' || each == 'e' || each == '%'; });
   return static_cast<std::size_t>(number.end() - point);
 }
 

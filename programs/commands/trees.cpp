@@ -176,8 +176,9 @@ class Conditions {
     const bool areDates = dates.Has(column);
     if (areDates) lower = std::ceil(lower), upper = std::floor(upper);
     const auto text = [&](double value) {
-      return areDates ? dates.Show(column, value)
-                      : ReadableNumber(value, DigitsOfLimit(value, upper - lower));
+      const int digits = DigitsOfLimit(value, upper - lower);
+      return areDates || TextTable::IsForPeople() ? std::string(dates.Show(column, value, digits))
+                                                  : ReadableNumber(value, digits);
     };
     const std::string first = text(lower), last = text(upper);
     return ' ' + first + (last == first ? "" : " to " + last) +

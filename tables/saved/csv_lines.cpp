@@ -1,9 +1,13 @@
 #include "tables/saved/csv_lines.h"
 
+#include <algorithm>
+#include <array>
 #include <charconv>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
 
+#include "host/api/formats.h"
 #include "host/api/text.h"
 
 namespace zolt {
@@ -50,11 +54,30 @@ void AddNumber(double value, std::string& text) {
   text.append(digits, std::to_chars(digits, std::end(digits), value, form).ptr);
 }
 
+// Multiplying by 100 would round, so this moves the decimal point of the digits.
+void AddPercentage(double value, std::string& text) {
+  std::array<char, 32> written;
+  const char* const end =
+      std::to_chars(written.begin(), written.end(), std::abs(value), std::chars_format::scientific).ptr;
+  const std::string_view all(written.data(), end);
+  const std::size_t mark = all.find('e');
+  std::string digits(all.substr(0, mark));
+  std::erase(digits, '.');
+  const int exponent = std::atoi(std::string(all.substr(mark + 1)).c_str());
+  const int whole = value == 0 ? 1 : exponent + 3;  // digits before the point
+  if (whole < 1) digits.insert(0, static_cast<std::size_t>(1 - whole), '0');
+  const auto point = static_cast<std::size_t>(std::max(whole, 1));
+  if (digits.size() < point) digits.append(point - digits.size(), '0');
+  if (digits.size() > point) digits.insert(point, 1, '.');
+  text.append(std::signbit(value) ? "-" : "").append(digits) += '%';
+}
+
 CsvRowWriter::CsvRowWriter(const qjVarList& all, Dates dates) {
   for (const qjVar& var : all) {
     if (var.offset < 0) continue;
-    const bool mayBeDate = dates == Dates::AsDates && var.type == qjVar::kNumeric;
-    columns.push_back({var, mayBeDate ? DatesOfFormat(var.format) : DateKind::None});
+    const bool hasForm = dates == Dates::AsDates && var.type == qjVar::kNumeric;
+    columns.push_back({var, hasForm ? DatesOfFormat(var.format) : DateKind::None,
+                       hasForm && IsPercentage(var.format, var.formatD)});
   }
 }
 
@@ -69,7 +92,7 @@ void CsvRowWriter::AddNames(const Transcoder& encoding, std::string& text) const
 
 void CsvRowWriter::AddRow(const char* row, std::string& text) const {
   const std::size_t begin = text.size();
-  for (const auto& [column, itsDates] : columns) {
+  for (const auto& [column, itsDates, isPercentage] : columns) {
     const char* const place = row + column.offset;
     if (column.type != qjVar::kNumeric) {
       const std::string_view field =
@@ -83,7 +106,7 @@ void CsvRowWriter::AddRow(const char* row, std::string& text) const {
       char date[kLongestDate];
       text.append(date, WriteDate(itsDates, column.formatD, value, date));
     } else if (!std::isnan(value)) {
-      AddNumber(value, text);
+      isPercentage ? AddPercentage(value, text) : AddNumber(value, text);
     }
     text += ',';
   }

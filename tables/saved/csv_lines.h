@@ -14,6 +14,8 @@ namespace zolt {
 
 // Writes the shortest text that identifies the number.
 void AddNumber(double value, std::string& text);
+// The same for a percentage: 0.45 is 45%.
+void AddPercentage(double value, std::string& text);
 
 void AddQuoted(std::string_view field, std::string& text);
 // Whether a name needs quotes. Some programs look for other separators in the names, and treat lines that
@@ -26,7 +28,8 @@ bool IsSpecialText(std::string_view text, bool isOnly);
 // Converts rows to lines, beginning with the column names.
 class CsvRowWriter {
  public:
-  // Writes the stored columns. With AsDates, numbers with a date format are written as dates.
+  // Writes the stored columns. With AsDates, numbers with a date format are written as dates, and percentages
+  // with their sign.
   enum class Dates { AsNumbers, AsDates };
   explicit CsvRowWriter(const qjVarList& all, Dates dates = Dates::AsNumbers);
 
@@ -37,6 +40,7 @@ class CsvRowWriter {
   struct Column {
     qjVar var;
     DateKind dates;
+    bool isPercentage;
   };
 
   std::vector<Column> columns;

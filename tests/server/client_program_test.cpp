@@ -2593,12 +2593,64 @@ TEST_F(ClientProgram, RemembersTheFullNamesOfColumns) {
 TEST_F(ClientProgram, SaysWhichSignsWereLeftOut) {
   Run("printf 'price;cost;share;code;people;total;area\n$5;$7;5%%;$07;14 072;1 234,50;5,12,104\n' > " + file);
   const std::string signs =
-      "The sign $ was left out in price, cost.\nThe sign % was left out in share: 5% is 0.05.\n"
+      "The sign $ was left out in price, cost.\n"
+      "In conditions and formulas, write 5% as 0.05 for share.\n"
       "The sign between thousands was left out in people, area.\n";
   EXPECT_EQ(Run("zolt load " + file + " t").text, "t: 1 row, 7 columns.\n" + signs);
   EXPECT_EQ(Run("zolt append t " + file).text, "t: 1 row added.\n" + signs);
   EXPECT_EQ(Run("zolt load " + file + " u --text price,cost,share,people,area").text,
             "u: 1 row, 7 columns.\n");
+}
+
+TEST_F(ClientProgram, KeepsTheSignOfPercentages) {
+  const std::string percentages = "n,share\n1,45%\n2,4.25%\n3,4.3%\n4,0.0123%\n5,-5%\n6,0%\n7,\n",
+                    numbers = "n,share\n1,0.45\n2,0.0425\n3,0.043\n4,0.000123\n5,-0.05\n6,0\n7,\n",
+                    saved = file + ".saved.csv", other = file + ".other.csv";
+  std::ofstream(file) << percentages;
+  Run("zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt rows t --csv").text, numbers);
+  EXPECT_THAT(Run("zolt rows t").text, testing::HasSubstr("\n1  45%\n2   4.25%\n3   4.3%\n"));
+  EXPECT_THAT(Run("zolt count t --by share").text, testing::HasSubstr("\n4.25%         1  14.3"));
+  EXPECT_EQ(Run("zolt aggregate t n:sum --by share --into sums").exitCode, 0);
+  EXPECT_THAT(Run("zolt rows sums").text, testing::HasSubstr("4.25%"));
+  // Also calculated ones with all digits.
+  Run("zolt update t 'share = share / 3' --where 'n < 5'");
+  Run("zolt update t 'share = share / 1000000000000' --where 'n = 4'");
+  const std::string exact = Run("zolt rows t --csv").text;
+  Run("zolt save t " + saved);
+  EXPECT_THAT(Run("cat " + saved).text, testing::HasSubstr("\n1,15%\n2,1.4166666666666668%\n"));
+  Run("zolt load " + saved + " u");
+  EXPECT_EQ(Run("zolt rows u --csv").text, exact);
+
+  std::ofstream(file) << "n,share\n8,21%\n";
+  std::ofstream(other) << "n,share\n8,21\n";
+  Run("zolt load " + file + " signs");
+  Run("zolt load " + other + " plain");
+  std::ofstream(saved) << "n,share\n9,0.21\n";
+  Run("zolt load " + saved + " old");  // other versions have loaded percentages without their sign
+  const std::string mixed =
+      "\"share\" contains percentages in t, where 21% is 0.21, but other numbers in plain. Nothing was "
+      "changed. If these are percentages, write: zolt update plain 'share = share / 100'\n";
+  const std::pair<std::string, std::string> kCases[] = {
+      {"t " + other,
+       "Column \"share\" of the file contains numbers without the sign %, but that of the table "
+       "percentages. If 21 means 21%, write the sign in the file. If 0.21 does, use --number "
+       "share.\n"},
+      {"plain " + file,
+       "Column \"share\" of the file contains percentages, but that of the table other "
+       "numbers. If 21% means 21 there, leave out the sign in the file. If it means 0.21, use "
+       "--number share.\n"},
+      {"t --from plain", mixed},
+      {"plain --from t", mixed},
+  };
+  for (const auto& [arguments, refusal] : kCases) EXPECT_EQ(Run("zolt append " + arguments).text, refusal);
+  const std::vector<std::string> accepted{"t " + file, "t " + other + " --number share", "t --from old",
+                                          "old " + file, "old --from signs"};
+  for (const std::string& arguments : accepted) {
+    EXPECT_EQ(Run("zolt append " + arguments).exitCode, 0) << arguments;
+  }
+  std::filesystem::remove(saved);
+  std::filesystem::remove(other);
 }
 
 TEST_F(ClientProgram, SaysIfTheFirstLineContainsValues) {

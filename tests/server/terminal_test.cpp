@@ -354,7 +354,7 @@ TEST_F(TerminalTest, RoundsOnlyWhatStaysTrue) {
   EXPECT_EQ(Run("zolt rules t --basket basket --item item").text,
             "rule          baskets  confidence  lift\n"
             "tea ==> milk      199       99.5%  1.00\n"
-            "milk ==> tea      199     100%     1.00\n");
+            "milk ==> tea      199      100%    1.00\n");
   Load("item\nmilk\n" + [] {
     std::string others;
     for (int i = 0; i < 2999; ++i) others += "tea\n";

@@ -71,6 +71,20 @@ TEST(CsvRowWriter, WritesDates) {
   EXPECT_EQ(lineOf(CsvRowWriter::Dates::AsDates, MissingOfRank(0)), ",,\n");
 }
 
+TEST(CsvRowWriter, WritesPercentages) {
+  constexpr std::pair<double, const char*> kCases[] = {
+      {0.45, "45%"},         {0.0425, "4.25%"},
+      {0.000123, "0.0123%"}, {-0.05, "-5%"},
+      {1.5, "150%"},         {0, "0%"},
+      {0.07, "7%"},          {1.0 / 3, "33.33333333333333%"},
+      {12345, "1234500%"},   {5.551115123125783e-17, "0.000000000000005551115123125783%"}};
+  for (const auto& [value, expected] : kCases) {
+    std::string text;
+    AddPercentage(value, text);
+    EXPECT_EQ(text, expected);
+  }
+}
+
 TEST(CsvRowWriter, KeepsNumbersExactly) {
   RowLayout layout;
   layout.AddNumVar(U"n");
