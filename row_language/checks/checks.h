@@ -69,6 +69,8 @@ void CheckPoint(const AnalyzedText& text, const Node& value, const Node& constan
 // code = 0104, and score = 3-2 if the value `isOfText` for certain
 void CheckWrittenText(const AnalyzedText& text, const Node& value, bool isOfText = false);
 
+void CheckPercentages(const AnalyzedText& text);  // percentage_checks.cpp: share < 5
+
 // time_checks.cpp: times of the day, dates that are compared with texts, and whole days
 void CheckTimes(const AnalyzedText& text);
 void CheckUnreadDate(const AnalyzedText& text, const Node& value, TextView written, bool isOrder);

@@ -36,6 +36,7 @@ void CheckAll(const AnalyzedText& text) {
     CheckTimes(text);
     CheckOperators(text);
     CheckConstants(text);
+    CheckPercentages(text);
     CheckSwap(text);
   }
   checkNodes({CheckNamesInFunctions, CheckArgument, CheckCalculatedDate, CheckArithmetic, CheckDatesAsTexts,

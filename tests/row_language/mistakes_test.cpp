@@ -698,6 +698,29 @@ TEST(Mistakes, ConstantsAreJudgedByTheTexts) {
   }
 }
 
+TEST(Mistakes, PercentagesAreComparedWithShares) {
+  // Without rows with larger values, and with some.
+  constexpr std::tuple<TextView, TextView, bool> kCases[] = {
+      {U"share < 5", U"share < 0.05", false},
+      {U"share > '20' or units > 3", U"share > 0.2 or units > 3", false},
+      {U"0.5 <= share < 1.1", U"0.005 <= share < 0.011", false},
+      {U"share not in (0 1 7)", U"share not in (0 0.01 0.07)", true},
+      {U"-2.5 > share", U"-0.025 > share", true},
+      {U"share <= 1 and share > 0.5 and share < 1.01", U"", false},
+      {U"share in (0 1)", U"", false},
+      {U"share * 100 > 20 and units < 5", U"", false},
+      {U"share > 2", U"", true},
+  };
+  for (const auto& [clause, advice, hasTwo] : kCases) {
+    SourceText source = Written(clause, Purpose::Clause);
+    source.columns.push_back({.name = U"share", .isText = false, .length = 8, .isPercentage = true});
+    source.hasRows = [hasTwo](const Text& rows) { return hasTwo && rows.ends_with(U" > 1"); };
+    EXPECT_EQ(ParsedText(std::move(source)).FindMistake().value_or(Text()),
+              advice.empty() ? Text()
+                             : U"\"share\" contains percentages, where 5% is 0.05. Write: " + Text(advice));
+  }
+}
+
 TEST(Mistakes, TextsAreConvertedAsTheyAreWritten) {
   const TextValues words{.areWords = true, .other = U"Rome"}, amounts{.areWords = true, .mustBeLoaded = true},
       times{.areWords = true, .other = U"1h 5m"}, waves{.areWords = true, .prefix = U"W"},
