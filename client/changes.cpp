@@ -15,7 +15,9 @@ void WriteFormat(Connection& connection, const RowFormat& format, std::uint32_t 
                  std::int32_t commitInterval = 0) {
   const Text names = JoinNames(format.columns);
   QJPLIM_APPEND_PARMS parameters{};
-  parameters.nameCount = static_cast<std::int32_t>(format.columns.size());
+  parameters.nameCount = format.columns.empty() && options & parameters.kKeepsValues
+                             ? parameters.kNoNames
+                             : static_cast<std::int32_t>(format.columns.size());
   parameters.namesLength = static_cast<std::int32_t>(names.size());
   parameters.offsetCount = static_cast<std::int32_t>(format.offsets.size());
   parameters.rowLength = format.rowLength;
@@ -53,7 +55,7 @@ QJPLIM_DELETEROWS AskDeleteRows(const ServerAddress& server, const Selection& ro
 }
 
 std::int64_t AskUpdate(const ServerAddress& server, const Selection& rows, TextView program,
-                       const std::map<Text, std::int32_t>& longer) {
+                       const std::map<Text, std::int32_t>& longer, bool keepsValues) {
   RowFormat format{};
   for (const auto& [column, length] : longer) {
     format.columns.push_back(column);
@@ -62,7 +64,8 @@ std::int64_t AskUpdate(const ServerAddress& server, const Selection& rows, TextV
   }
   Connection connection(server);
   Ask(connection, action::update, rows);
-  WriteFormat(connection, format, QJPLIM_APPEND_PARMS::kProgram);
+  WriteFormat(connection, format,
+              QJPLIM_APPEND_PARMS::kProgram | (keepsValues ? QJPLIM_APPEND_PARMS::kKeepsValues : 0));
   connection.Write(static_cast<std::int32_t>(program.size()));
   connection.WriteText(program);
   return ReadUpdated(connection);

@@ -33,8 +33,10 @@ struct RowFormat {
 
 // Updates rows by a program such as `price = price * 2`, or with the values in `row`. Returns the number of
 // updated rows. `longer` has the new lengths of columns that are too short for the results of the program.
+// With `keepsValues`, fails if a column would lose a value because a calculation has no result. Previous
+// servers can't check that, and refuse the request with ZOLT_E_FORMAT_INVALID.
 std::int64_t AskUpdate(const ServerAddress& server, const Selection& rows, TextView program,
-                       const std::map<Text, std::int32_t>& longer = {});
+                       const std::map<Text, std::int32_t>& longer = {}, bool keepsValues = true);
 std::int64_t AskUpdate(const ServerAddress& server, const Selection& rows, const RowFormat& format,
                        std::span<const std::byte> row);
 

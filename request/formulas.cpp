@@ -50,7 +50,7 @@ bool ReadsUnknown(ProgramCompiler& compiler) {
 class FormulaCompiler {
  public:
   FormulaCompiler(RequestContext& request, const ServerTable& itsTable, Owner itsOwner,
-                  bool writesRows = false)
+                  bool writesRows = false, bool marksNoResult = false)
       : ccx(request),
         table(itsTable),
         owner(itsOwner),
@@ -60,7 +60,8 @@ class FormulaCompiler {
                                  .writesRows = writesRows,
                                  // Other clients expect texts to be truncated. Columns that a table stores
                                  // don't depend on the client.
-                                 .cutsTexts = owner == Owner::Table || !IsOurClient(ccx)})),
+                                 .cutsTexts = owner == Owner::Table || !IsOurClient(ccx),
+                                 .marksNoResult = marksNoResult})),
         columns(std::make_shared<qjVarList>(qjVarList::Namesakes::Keep)) {}
 
   Status Compile(ComputedColumns& made) {
@@ -407,8 +408,10 @@ Status compileFormulas(RequestContext& ccx, ServerTable& table, std::vector<Form
   return {};
 }
 
-Status CompileUpdate(RequestContext& ccx, TextView program, std::unique_ptr<ProgramCompiler>& made) {
-  return FormulaCompiler(ccx, *ccx.visible.table, Owner::Request).Compile(program, made);
+Status CompileUpdate(RequestContext& ccx, TextView program, bool marksNoResult,
+                     std::unique_ptr<ProgramCompiler>& made) {
+  return FormulaCompiler(ccx, *ccx.visible.table, Owner::Request, false, marksNoResult)
+      .Compile(program, made);
 }
 
 Status CompileDerive(RequestContext& ccx, const DeriveOptions& options, DeriveProgram& made) {

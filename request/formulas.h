@@ -27,7 +27,8 @@ Status AddTemporaryColumns(RequestContext& ccx, VisibleTable& visible, Formula f
 
 // Compiles a program that updates stored columns of the request's table in place. Its first area is the row,
 // its second one holds the values of computed columns. It can use all columns that the request may see.
-Status CompileUpdate(RequestContext& ccx, TextView program, std::unique_ptr<ProgramCompiler>& made);
+Status CompileUpdate(RequestContext& ccx, TextView program, bool marksNoResult,
+                     std::unique_ptr<ProgramCompiler>& made);
 
 // A program that creates new rows from the rows of the request's table.
 struct DeriveOptions {

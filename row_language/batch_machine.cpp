@@ -296,7 +296,7 @@ void BatchMachine::ReadElements(const Instruction& instruction) {
       if (element != ElementRegisters::kOutside) return CopyNumbers(element, instruction.result);
     }
     FillLanes(instruction.result);  // as `result` may be an element itself
-    read(NumbersOf(instruction.result), kMissing,
+    read(NumbersOf(instruction.result), elements.outside,
          [this](std::size_t lane, std::int32_t element) { return Number(lane, element); });
   }
 }

@@ -154,6 +154,7 @@ class Compiler : public ProgramCompiler {
   explicit Compiler(const CompilerOptions& given) : options(given), context(*given.encoding) {
     program.writesRows = given.writesRows;
     program.cutsTexts = given.cutsTexts;
+    program.tree.marksNoResult = given.marksNoResult;
     if (!given.cutsTexts) program.tree.numberWidth = kWholeNumberWidth;
     context.linkedTables.matchMissing = given.cutsTexts;
   }
@@ -265,6 +266,7 @@ Status Compiler::ParseProgram() {
   }
   // `start` doesn't apply to texts and bound variables that have a special name.
   for (Symbol& symbol : program.symbols.InOrder()) {
+    if (options.marksNoResult && !symbol.isAutomatic) symbol.start = kNoResult;
     if (symbol.isText || symbol.location != kNone) symbol.start.reset();
   }
   std::vector<PositionFormatter> finders;

@@ -247,11 +247,12 @@ void Emitter::Clear(const Node& variable) {
   Set(*variable.symbol, variable.symbol->isText ? ConstantOf(Slice()) : ConstantOf(kMissing));
 }
 
-void Emitter::Assign(const Node& target, const Node& value, Label& outside, Label* tooLong,
-                     Label* notNumber) {
+void Emitter::Assign(const Statement& assignment, Label& outside, Label* tooLong, Label* notNumber) {
+  const Node &target = *assignment.target, &value = *assignment.value;
   notNumeric = notNumber;
   Value given = Emit(value);
   if (!target.isText) given = Convert(given, false);
+  if (assignment.isWritten) given = Mark(given, value);
   notNumeric = nullptr;
   const std::int32_t capacities =
       tooLong && target.kind == Node::Element ? target.array->capacities[value.isText] : kNone;
@@ -304,7 +305,8 @@ void Emitter::Load(const Symbol& symbol) {
 }
 
 void Emitter::Store(const Symbol& symbol) {
-  Add(symbol.isText ? Opcode::StoreText : Opcode::Store, 0, {symbol.location, symbol.index});
+  const Opcode ofText = tree.marksNoResult ? Opcode::StoreMarkedText : Opcode::StoreText;
+  Add(symbol.isText ? ofText : Opcode::Store, 0, {symbol.location, symbol.index});
 }
 
 void Emitter::Switch(const Node& variable, const std::vector<std::vector<Constant>>& constants,
@@ -353,8 +355,10 @@ Emitter::PendingInstruction Emitter::Prepare(const Node& node, Value first) {
     switch (signature.operands[i]) {
       case OperandKind::Number:
       case OperandKind::Text: {
-        Value& given = result.values[value++];
-        given = Convert(given, signature.operands[i] == OperandKind::Text);
+        Value& given = result.values[value];
+        const bool toText = signature.operands[i] == OperandKind::Text;
+        given = Convert(toText ? Mark(given, *node.arguments[value]) : given, toText);
+        ++value;
         operand = given.index;
         break;
       }
@@ -402,6 +406,12 @@ Emitter::Value Emitter::Convert(Value value, bool toText) {
   conversion.instruction.operands[0] = value.index;
   if (toText) conversion.instruction.operands[1] = NewBuffer(tree.numberWidth);
   return Finish(conversion);
+}
+
+// Tells a missing result of a calculation from missing values that are copied.
+Emitter::Value Emitter::Mark(Value value, const Node& node) {
+  if (!tree.marksNoResult || value.isText || node.kind != Node::Operation) return value;
+  return Finish({Instruction(Opcode::MarkMissing, 0, {value.index}), {value}});
 }
 
 Emitter::Value Emitter::Fold(const Instruction& instruction) {

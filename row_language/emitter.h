@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "row_language/code.h"
-#include "row_language/syntax_tree.h"
+#include "row_language/program.h"
 
 namespace zolt::programs {
 
@@ -31,7 +31,7 @@ class Emitter {
               const std::vector<Label*>& targets);
   // Jumps to `outside` if the array has no such element. Unless they are null, also jumps to `tooLong` if the
   // value is too long for a text target, and to `notNumber` if a text isn't the number that it is used as.
-  void Assign(const Node& target, const Node& value, Label& outside, Label* tooLong, Label* notNumber);
+  void Assign(const Statement& assignment, Label& outside, Label* tooLong, Label* notNumber);
   void Clear(const Node& variable);  // sets it to missing
   void Put(const Node& line);
   void Output() { Add(Opcode::Output); }
@@ -71,6 +71,7 @@ class Emitter {
   void FuseLoad(PendingInstruction& test);
   Value Finish(const PendingInstruction& prepared);
   Value Convert(Value value, bool toText);
+  Value Mark(Value value, const Node& node);
   Value Fold(const Instruction& instruction);
 
   Value ConstantOf(double number);

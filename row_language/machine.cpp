@@ -89,7 +89,7 @@ Machine::Machine(std::shared_ptr<const Code> compiled, Host* outside, std::int64
 
 void Machine::StartPass() {
   std::fill(numbers + code->clearedNumbers, numbers + code->retainedNumbers, kMissing);
-  std::fill(texts + code->clearedTexts, texts + code->retainedTexts, Slice());
+  std::fill(texts + code->clearedTexts, texts + code->retainedTexts, Slice(""));
   for (const auto& [index, value, count] : code->initialNumbers) std::fill_n(numbers + index, count, value);
   for (const InitialText& initial : code->initialTexts) {
     texts[initial.index] = operations::KeepText(

@@ -39,6 +39,7 @@ double Trigamma(double x) {
 }
 
 Slice KeepText(Slice x, Buffer variable, const Transcoder& encoding) {
+  if (x.empty()) return x;
   const Slice kept = encoding.Cut(x, variable.size);
   if (!kept.empty()) std::memmove(variable.data, kept.data(), kept.size());
   return TrimRight({variable.data, kept.size()});
@@ -51,6 +52,7 @@ void StoreText(Cell cell, Slice value, const Transcoder& encoding) {
 }
 
 Slice Join(Slice x, Slice y, Buffer result, const Transcoder& encoding) {
+  if (x.empty() && y.empty()) return x.data() ? y : x;
   const Slice start = encoding.Cut(x, result.size);
   const Slice rest = encoding.Cut(y, result.size - start.size());
   if (start.data() != result.data) std::copy(start.begin(), start.end(), result.data);
@@ -59,6 +61,7 @@ Slice Join(Slice x, Slice y, Buffer result, const Transcoder& encoding) {
 }
 
 Slice Upper(Slice x, Buffer result, const Transcoder& encoding) {
+  if (x.empty()) return x;
   std::copy(x.begin(), x.end(), result.data);
   UpperCaseText({result.data, x.size()}, encoding.Id());
   ChangeOthers({result.data, x.size()}, encoding, UpperCase);
@@ -66,6 +69,7 @@ Slice Upper(Slice x, Buffer result, const Transcoder& encoding) {
 }
 
 Slice Lower(Slice x, Buffer result, const Transcoder& encoding) {
+  if (x.empty()) return x;
   std::copy(x.begin(), x.end(), result.data);
   LowerCaseText({result.data, x.size()}, encoding.Id());
   ChangeOthers({result.data, x.size()}, encoding, LowerCase);
@@ -74,8 +78,9 @@ Slice Lower(Slice x, Buffer result, const Transcoder& encoding) {
 
 Slice Substring(Slice x, double from, double count, const Transcoder& encoding) {
   const std::size_t start = CountOf(from);
-  if (start == 0) return {};
+  if (start == 0 || !(count > 0)) return {};
   encoding.Skip(x, start - 1);
+  if (x.empty()) return {};
   Slice rest = x;
   encoding.Skip(rest, CountOf(count));
   return x.substr(0, x.size() - rest.size());
@@ -128,7 +133,7 @@ Slice TextOfNumber(double x, Buffer result) {
 }
 
 Slice WholeTextOfNumber(double x, Buffer result) {
-  if (IsMissing(x)) return {};
+  if (IsMissing(x)) return IsNoResult(x) ? Slice() : Slice(result.data, 0);
   NumberToText(x, std::span(result.data, kWholeNumberWidth), Digits::Decimal);
   return Left({result.data, kWholeNumberWidth});
 }

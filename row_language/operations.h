@@ -19,7 +19,8 @@
 
 namespace zolt::programs {
 
-// A view of a text in a row, constant, variable or buffer.
+// A view of a text in a row, constant, variable or buffer. An empty text without an address has no result,
+// like the number kNoResult: a lookup found no row, or a position isn't in the text.
 using Slice = std::string_view;
 
 // Length of a number that is converted to a text, in bytes.
@@ -51,6 +52,7 @@ struct ElementRegisters {
   std::int32_t count = 0;
   std::int32_t firstRegister = 0;
   std::vector<std::int32_t> registers;  // empty if they are consecutive
+  double outside = kMissing;            // value of numbers that don't exist
 
   static constexpr std::int32_t kOutside = -1;
   std::int32_t Find(double index) const {
@@ -81,6 +83,7 @@ namespace operations {
 inline double Finite(double value) { return std::abs(value) <= DBL_MAX ? value : kMissing; }
 
 inline double Copy(double x) { return x; }
+inline double MarkMissing(double x) { return IsMissing(x) ? kNoResult : x; }
 inline double Add(double x, double y) { return Finite(x + y); }
 inline double Subtract(double x, double y) { return Finite(x - y); }
 inline double Multiply(double x, double y) { return Finite(x * y); }
@@ -239,7 +242,7 @@ inline double Element(const NumberArray& array, double index) {
   const std::int32_t place = array.places.Find(index);
   if (place != ElementRegisters::kOutside) return array.numbers[place];
   array.wasOutside = true;
-  return kMissing;
+  return array.places.outside;
 }
 inline Slice TextElement(const TextArray& array, double index) {
   const std::int32_t place = array.places.Find(index);
@@ -277,6 +280,9 @@ inline bool IsCellGreaterOrEqual(Cell x, double y) { return IsGreaterOrEqual(Loa
 inline void Store(Cell cell, double value) { std::memcpy(cell.data, &value, sizeof value); }
 inline Slice LoadText(Cell cell) { return TrimRight({cell.data, cell.length}); }
 void StoreText(Cell cell, Slice value, const Transcoder& encoding);
+inline void StoreMarkedText(Cell cell, Slice value, const Transcoder& encoding) {
+  StoreText(cell, value.data() ? value : Slice("", 1), encoding);  // a NUL
+}
 
 }  // namespace operations
 }  // namespace zolt::programs

@@ -21,6 +21,7 @@ struct Statement {
   Kind kind;
   bool sense = false;
   bool isDerivative = false;   // only needed by runs with derivatives
+  bool isWritten = false;      // an assignment of the source, not one to the counter of a loop
   std::int32_t label = kNone;  // of an assignment: the target if the element doesn't exist
   Node* target = nullptr;
   Node* value = nullptr;

@@ -98,8 +98,10 @@ void ProgramEmitter::SetInitial(std::int32_t index, bool isText, const Constant&
 }
 
 void ProgramEmitter::AllocateRegisters(Symbol& symbol, bool isCleared) {
-  // A retained variable needs a register because its column's address changes with the row.
-  symbol.isCached = symbol.location != kNone && (symbol.isCached || symbol.isRetained);
+  // A retained variable needs a register because its column's address changes with the row, and a text
+  // because the program can't read a mark that is stored.
+  const bool isMarked = program.tree.marksNoResult && symbol.isText && symbol.isAssigned;
+  symbol.isCached = symbol.location != kNone && (symbol.isCached || symbol.isRetained || isMarked);
   const bool needsRegister = symbol.location == kNone || symbol.isCached;
   if (!needsRegister || isCleared == (symbol.isRetained || symbol.isAutomatic)) return;
   if (symbol.isText) {
@@ -115,6 +117,7 @@ void ProgramEmitter::AllocateRegisters(Array& array) {
   ElementRegisters places;
   places.lower = array.dimensions.size() == 1 ? static_cast<double>(array.dimensions.front().lower) : 0;
   places.count = static_cast<std::int32_t>(array.size);
+  if (program.tree.marksNoResult) places.outside = kNoResult;
   array.index = static_cast<std::int32_t>(code.arrays.size());
   if (array.members.empty()) {
     std::int32_t& registers = array.isText ? code.textRegisters : code.numberRegisters;
@@ -337,7 +340,7 @@ void ProgramEmitter::Emit(const Statement& statement, std::vector<Label>& labels
   Label* label = statement.label == kNone ? nullptr : &labels[static_cast<std::size_t>(statement.label)];
   switch (statement.kind) {
     case Statement::Assign:
-      return emitter.Assign(*statement.target, *statement.value, label ? *label : failed,
+      return emitter.Assign(statement, label ? *label : failed,
                             InvalidValueTarget(statement, ExplainOverflow(statement), labels),
                             InvalidValueTarget(statement, ExplainNotNumeric(*statement.target), labels));
     case Statement::Clear: return emitter.Clear(*statement.target);

@@ -147,6 +147,9 @@ struct CompilerOptions {
   // for missing ones. Otherwise such texts fail, as numbers that don't fit a text always do, and missing
   // numbers become empty texts.
   bool cutsTexts = true;
+  // Whether columns get kNoResult where a calculation has no result, and texts a NUL, unless the program
+  // replaces them. Otherwise they get a missing value as if the program had written it.
+  bool marksNoResult = false;
 };
 
 // Compiles the source texts of one program.

@@ -283,6 +283,7 @@ void StatementParser::ParseAssignment() {
   Statement& assignment = Add(Statement::Assign, mayBeOutside ? failureLabel : kNone);
   assignment.target = target;
   assignment.value = value;
+  assignment.isWritten = true;
   EndStatement(true);
   Complete();
 }

@@ -118,6 +118,7 @@ struct SourceRange {
 // Owns the expressions of a program or clause, and the data that they refer to.
 struct Tree {
   std::int32_t numberWidth = kNumberWidth;   // of all nodes
+  bool marksNoResult = false;                // see CompilerOptions
   std::deque<Node> nodes;                    // arguments precede their node
   std::vector<std::vector<Constant>> lists;  // operands of `in`
   std::vector<std::shared_ptr<const Format>> formats;

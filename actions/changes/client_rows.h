@@ -24,7 +24,9 @@ struct ClientRows : QJPLIM_APPEND_PARMS {
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_APPEND_PARMS>(*this);
-    if (nameCount != 0) list.Columns(columns, namesLength, nameCount);
+    const bool mayKeepValues = isOurClient && options & kKeepsValues;
+    if (nameCount != 0 && !(mayKeepValues && nameCount == kNoNames))
+      list.Columns(columns, namesLength, nameCount);
     list.Elements(offsets, offsetCount);
     if (isOurClient && options & kLengths) list.Elements(lengths, offsetCount);
     if (isOurClient && options & kFormats) {

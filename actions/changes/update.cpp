@@ -8,8 +8,8 @@
 #include <utility>
 
 #include "actions/changes/client_rows.h"
+#include "engines/new_tables/adapt.h"
 #include "engines/new_tables/change.h"
-#include "engines/new_tables/widen.h"
 #include "request/access.h"
 #include "request/columns.h"
 #include "request/finish_table.h"
@@ -17,6 +17,8 @@
 #include "request/program_log.h"
 #include "request/reply.h"
 #include "request/tables.h"
+#include "runtime/text/literals.h"
+#include "scan/missing_value_filter.h"
 #include "scan/visible_rows.h"
 #include "tables/append.h"
 #include "tables/partitions.h"
@@ -45,6 +47,8 @@ struct Changes {
   const char* values;
   std::optional<RowMap> map;
   std::unique_ptr<ProgramCompiler> program;  // null: only the values
+  // Columns that must not lose values because a calculation of the program has no result.
+  std::vector<const qjVar*> guarded;
 };
 
 Status CheckColumns(RequestContext& ccx, const std::vector<const qjVar*>& columns) {
@@ -66,13 +70,13 @@ Status CheckColumns(RequestContext& ccx, const std::vector<const qjVar*>& column
 Status MakeRoom(RequestContext& ccx, NewValues& newValues) {
   if (newValues.lengths.empty()) return {};
   const auto longer = std::make_shared<ServerTable>(*ccx.visible.table);
-  const Status made = Agreed(ccx, [&] {
+  qjVarList wanted;
+  const Status found = Agreed(ccx, [&] {
     for (const qjVar* const column : newValues.columns) RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
-    qjVarList wanted;
-    RETURN_IF_FAILED(newValues.FindLengths(ccx, wanted));
-    return WidenTable(ccx, *longer, wanted);
+    return newValues.FindLengths(ccx, wanted);
   });
-  RETURN_IF_FAILED(made);
+  RETURN_IF_FAILED(found);
+  RETURN_IF_FAILED(ExtendTexts(ccx, *longer, wanted));
   if (newValues.row.empty()) newValues.columns.clear();  // the program has the values
   FinishTable(ccx, *longer);
   return UseTableState(ccx, longer);
@@ -86,7 +90,14 @@ Status Prepare(RequestContext& ccx, const NewValues& newValues, Changes& changes
   if (!newValues.columns.empty()) RETURN_IF_FAILED(newValues.Map(ccx, table, moves));
   changes.values = newValues.row.data();
   changes.map.emplace(*table.columns, table.file->RowLength(), std::move(moves));
-  return newValues.program.empty() ? Status() : CompileUpdate(ccx, newValues.program, changes.program);
+  if (newValues.program.empty()) return {};
+  const bool keepsValues = newValues.isOurClient && newValues.options & NewValues::kKeepsValues;
+  RETURN_IF_FAILED(CompileUpdate(ccx, newValues.program, keepsValues, changes.program));
+  for (const qjVar& column : *table.columns) {
+    const ProgramSymbol* const symbol = changes.program->FindSymbol(column.name);
+    if (keepsValues && column.offset >= 0 && symbol && symbol->isAssigned) changes.guarded.push_back(&column);
+  }
+  return {};
 }
 
 // State that all threads share.
@@ -95,6 +106,9 @@ struct Update {
   const RowSource& source;
   const RowOrder* const order;  // null without partitions
   std::atomic<std::int64_t> rows = 0;
+  // Number of values that each guarded column loses.
+  std::vector<std::atomic<std::int64_t>> lost =
+      std::vector<std::atomic<std::int64_t>>(changes.guarded.size());
   std::mutex lock{};
   std::map<std::int64_t, std::vector<std::byte>> moved{};  // by the first row of their block
 };
@@ -188,7 +202,27 @@ class BlockUpdater final : public BlockChanger {
       PassOnFailure(ccx, *journal, U"The program wrote outside the bounds of an array.");
       return ZOLT_E_PROGRAM_FAILED;
     }
+    for (std::size_t i = 0; i < changes.guarded.size(); ++i) {
+      update.lost[i] += CountLost(PlaceOf(*changes.guarded[i]), rows);
+    }
     return {};
+  }
+
+  // Counts the values of a column for which the program has no result. Where there was none before, it is an
+  // ordinary missing value.
+  std::int64_t CountLost(const ValueLocation& column, const SelectedRows& rows) {
+    std::int64_t lost = 0;
+    for (std::size_t i = 0; i < rows.Size(); ++i) {
+      char* const value = NewRow(i) + column.offset;
+      double number = 0;
+      if (!column.isText) std::memcpy(&number, value, sizeof number);
+      const bool isMarked =
+          column.isText ? *value == 0 && rows.Row(i)[column.offset] != 0 : IsNoResult(number);
+      if (!isMarked) continue;
+      lost += HasValue(column, rows.Row(i), nullptr);
+      column.isText ? std::memset(value, ' ', 1) : std::memcpy(value, &kMissing, sizeof kMissing);
+    }
+    return lost;
   }
 
   RequestContext& ccx;
@@ -202,6 +236,25 @@ class BlockUpdater final : public BlockChanger {
   std::vector<std::byte> newRows;  // of a batch, one after the other
   std::vector<char> computed;      // their computed values
 };
+
+// Fails if a column would lose values. Collective.
+Status CheckLost(RequestContext& ccx, const Update& update) {
+  Status status;
+  for (std::size_t i = 0; i < update.lost.size(); ++i) {
+    const std::int64_t lost = ccx.Grid().Sum(update.lost[i]);
+    if (lost == 0 || status.Failed()) continue;
+    const qjVar& column = *update.changes.guarded[i];
+    status = ZOLT_E_PROGRAM_FAILED;
+    ccx.journal->Message(StatusLevel::Error,
+                         U'"' + column.name + U"\" would lose its value in " +
+                             FromAscii(std::to_string(lost)) + (lost == 1 ? U" row" : U" rows") +
+                             U", because the calculation has no result there. Nothing was changed. To clear "
+                             U"values, write a missing value: " +
+                             GenerateNLiteral(column.name) +
+                             (column.type == qjVar::kNumeric ? U" = ." : U" = ''"));
+  }
+  return status;
+}
 
 // Collective.
 Status UpdateRows(RequestContext& ccx, const Changes& changes, ServerTable& next, std::int64_t& updated) {
@@ -219,7 +272,8 @@ Status UpdateRows(RequestContext& ccx, const Changes& changes, ServerTable& next
     return AppendRows(ccx.Threads(), next, moved);
   });
   updated = ccx.Grid().Sum(update.rows);
-  return changed;
+  const Status lost = CheckLost(ccx, update);
+  return changed.Failed() ? changed : lost;
 }
 
 }  // namespace

@@ -51,6 +51,11 @@ struct QJPLIM_APPEND_PARMS {
   // stream of these rows, and by the stream.
   static constexpr std::uint32_t kCanCompress = 0x80;
   static constexpr char kTakesStreams = 2;
+  // From our own client, with kProgram: the update fails if a column would lose a value because a calculation
+  // has no result. Previous servers would clear the value. So that they refuse the request instead, kNoNames
+  // is the number of columns if it names none.
+  static constexpr std::uint32_t kKeepsValues = 0x100;
+  static constexpr std::int32_t kNoNames = -1;
 
   Slot reserved1;
   std::int32_t nameCount;

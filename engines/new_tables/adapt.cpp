@@ -225,4 +225,17 @@ Status AdaptTable(RequestContext& ccx, const ServerTable& from, ServerTable& tab
     return FitRows(ccx, from, table, rows);
   });
 }
+
+Status ExtendTexts(RequestContext& ccx, ServerTable& table, const qjVarList& wanted) {
+  SharedTable wide;
+  RETURN_IF_FAILED(Agreed(ccx, [&] {
+    wide = WidenColumns(std::make_shared<const ServerTable>(table), wanted);
+    return Status();
+  }));
+  bool isMostlyPadding = false;
+  const TableFile noRows(wide->file->RowLength(), table.file->Limit());
+  RETURN_IF_FAILED(FindPadding(ccx, *wide, table, noRows, wanted, isMostlyPadding));
+  return Agreed(ccx, [&] { return WidenTable(ccx, table, wanted, isMostlyPadding); });
+}
+
 }  // namespace zolt

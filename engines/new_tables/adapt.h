@@ -28,4 +28,8 @@ Status ReportChangedType(RequestContext& ccx, const qjVar& column);
 Status AdaptTable(RequestContext& ccx, const ServerTable& from, ServerTable& table,
                   std::shared_ptr<TableFile>& rows);
 
+// Extends text columns of an unpublished table to the lengths in `wanted`. It is compressed as for appended
+// rows. Collective.
+Status ExtendTexts(RequestContext& ccx, ServerTable& table, const qjVarList& wanted);
+
 }  // namespace zolt

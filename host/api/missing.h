@@ -14,8 +14,14 @@ inline constexpr std::uint64_t kMissingBits = 0xFFFFFE0000000000;            // 
 inline constexpr std::uint64_t kMissingUnderscoreBits = 0xFFFFFF0000000000;  // "._"
 
 inline constexpr double kMissing = std::bit_cast<double>(kMissingBits);
+// Missing result of a calculation, while a program runs that must tell it from values that are meant to be
+// missing. It equals "." and isn't stored in tables.
+inline constexpr double kNoResult = std::bit_cast<double>(kMissingBits | 1);
 
 inline bool IsMissing(double value) { return std::isnan(value); }
+inline bool IsNoResult(double value) {
+  return std::bit_cast<std::uint64_t>(value) == std::bit_cast<std::uint64_t>(kNoResult);
+}
 
 // Rank of a missing value in the order ._ < . < .A < ... < .Z: 0 to 27. Any other NaN counts as ".".
 constexpr int MissingRank(double missing) {

@@ -122,7 +122,7 @@ TEST_P(ChangesTest, UpdateRows) {
   AskAddColumn(address, "T", U"half", U"half = x / 2");
   const Relay others = ForOtherClients(address);
   const Text program = U"x = half + 1; if id = 3 then kind = 'wide text';";
-  EXPECT_EQ(AskUpdate(others.address, {"T", U"id < 10"}, program), 10);
+  EXPECT_EQ(AskUpdate(others.address, {"T", U"id < 10"}, program, {}, false), 10);
   EXPECT_THAT(Sorted("T", U"x", U"id < 3"), ElementsAre(1, 6, 11));
   EXPECT_THAT(Column("T", U"id", U"kind = 'wid'"), ElementsAre(3));
   EXPECT_EQ(Count("T", U"half = 3"), 1);  // computed from the updated column
@@ -181,16 +181,68 @@ TEST_P(ChangesTest, LeaveTheTableUnchangedWhenTheyFail) {
   const Relay others = ForOtherClients(address);
   const Text program = U"x = 0; if id = 299 then kind = 'a' || put(id, 3.);";
   for (const ServerAddress& server : {address, others.address}) {
-    const auto change = [&] { AskUpdate(server, {"OTHER"}, U"x = 0; kind = id * 10"); };
+    const auto change = [&] { AskUpdate(server, {"OTHER"}, U"x = 0; kind = id * 10", {}, false); };
     EXPECT_EQ(StatusOfRequest(change), ZOLT_E_PROGRAM_FAILED);
   }
   const StatusReply reply = Failure([&] { AskUpdate(address, {"OTHER"}, program); });
   EXPECT_EQ(ToUtf8(reply.message), "A value doesn't fit into \"kind\", which holds 3 bytes.");
   EXPECT_EQ(Count("OTHER", U"x = 0"), 1);
-  AskUpdate(others.address, {"OTHER"}, program);
+  AskUpdate(others.address, {"OTHER"}, program, {}, false);
   EXPECT_EQ(Count("OTHER", U"x = 0"), 300);
   EXPECT_EQ(Count("OTHER", U"kind = 'a29'"), 1);
   EXPECT_EQ(Sum("T", U"x"), 10 * 299 * 150);
+}
+
+// They only clear values by missing ones that the program writes or copies.
+TEST_P(ChangesTest, KeepValuesWhereCalculationsHaveNoResult) {
+  Load("T", 9);
+  const struct {
+    Text program;
+    std::string refusal;
+  } refused[] = {
+      {U"x = x / id", "\"x\" would lose its value in 1 row,"},
+      {U"q = id / (id - 1); r = q; x = r + 1", "\"x\" would lose its value in 1 row,"},
+      {U"retain last; x = x / last; last = id", "\"x\" would lose its value in 2 rows,"},
+      {U"array v{2} x id; i = 1; v{i} = v{1} / v{2}", "\"x\" would lose its value in 1 row,"},
+      {U"array v{3} _temporary_ (1 2 3); x = v{id}", "\"x\" would lose its value in 6 rows,"},
+      {U"if id < 3 then q = 1; x = q", "\"x\" would lose its value in 6 rows,"},
+      {U"do i = 1 to 2; x = x / (id - i); end", "\"x\" would lose its value in 2 rows,"},
+      {U"x = substr(kind, 2)", "\"x\" would lose its value in 9 rows,"},
+      {U"t = upper(substr(kind, index(kind, 'b'))); kind = t", "\"kind\" would lose its value in 6 rows,"},
+      {U"kind = substr(kind, 1, index(kind, 'b') - 1)", "\"kind\" would lose its value in 9 rows,"},
+      {U"kind = substr(kind, 2)", "\"kind\" would lose its value in 9 rows,"},
+      {U"kind = left(round(id / id))", "\"kind\" would lose its value in 1 row,"},
+  };
+  for (const auto& [program, refusal] : refused) {
+    const StatusReply reply = Failure([&] { AskUpdate(address, {"T"}, program); });
+    EXPECT_THAT(ToUtf8(reply.message), testing::StartsWith(refusal)) << ToUtf8(program);
+    EXPECT_EQ(Count("T", U"x = 10 * id and kind in ('a' 'b' 'c')"), 9) << ToUtf8(program);
+  }
+  const std::pair<Text, Text> accepted[] = {
+      {U"x = id / id; if missing(x) then x = 5", U"x = 1 or (x = 5 and id = 0)"},
+      {U"kind = substr(kind, index(kind, 'b')); if kind = '' then kind = 'no'", U"kind in ('b' 'no')"},
+      {U"retain last; x = last; last = id", U"x = id - 1 or (missing(x) and id = 0)"},
+      {U"x = id / id", U"x = 1 or (missing(x) and id = 0)"},  // it was missing before
+      {U"kind = x; id = x", U"id = x and (kind = '1' or (missing(kind) and missing(x)))"},
+      {U"x = .; kind = ''", U"missing(x) and missing(kind)"},
+  };
+  for (const auto& [program, result] : accepted) {
+    EXPECT_EQ(AskUpdate(address, {"T"}, program), 9);
+    EXPECT_EQ(Count("T", result), 9) << ToUtf8(program);
+  }
+  AskUpdate(address, {"T"}, U"x = 1 / x");
+  for (const double x : Column("T", U"x")) EXPECT_EQ(std::bit_cast<std::uint64_t>(x), kMissingBits);
+
+  // Previous and other clients don't ask for that. For the latter, the server is like previous ones.
+  Load("U", 9);
+  const Relay others = ForOtherClients(address);
+  AskUpdate(address, {"U"}, U"x = x / id", {}, false);
+  EXPECT_EQ(Count("U", U"missing(x)"), 1);
+  const auto update = [&] { AskUpdate(others.address, {"U"}, U"x = 10 / (id - 1)"); };
+  EXPECT_EQ(StatusOfRequest(update), ZOLT_E_FORMAT_INVALID);
+  EXPECT_EQ(Count("U", U"missing(x)"), 1);
+  AskUpdate(others.address, {"U"}, U"x = 10 / (id - 1)", {}, false);
+  EXPECT_EQ(Count("U", U"missing(x) and id = 1"), 1);
 }
 
 TEST_P(ChangesTest, AreCancelledWhenAWaitingClientDisconnects) {
@@ -324,6 +376,11 @@ TEST_P(ChangesTest, EnlargeColumnsForUpdatedTexts) {
     EXPECT_EQ(Count("T", U"kind = 'a' and x = 10 * id"), 98);
     AskDrop(address, "T");
   }
+  // As when rows are appended, the padding of one long text needs no memory in all others.
+  Load("T", 130'000);
+  EXPECT_EQ(AskUpdate(address, {"T", U"id = 9"}, U"kind = 'long'", {{U"kind", 1200}}), 1);
+  EXPECT_GT(Count("_T_TABLEMEMORY", U"not missing(CompressedSize)"), 0);
+  EXPECT_EQ(Count("T", U"kind = 'long'"), 1);
 }
 
 // Programs that use previous rows depend on it.
