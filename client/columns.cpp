@@ -8,6 +8,17 @@
 
 namespace zolt {
 
+namespace {
+
+// Whether what is known of a table can't change until the end of the command, unlike that of temporary ones.
+bool IsFixed(const ServerAddress& server, const std::string& table) {
+  const TableSnapshot* const snapshot = server.snapshot;
+  return snapshot && !snapshot->isOver &&
+         std::ranges::find(snapshot->temporaries, table) == snapshot->temporaries.end();
+}
+
+}  // namespace
+
 std::vector<ColumnInfo> AskColumnInfo(const ServerAddress& server, const std::string& table) {
   TableSnapshot* const snapshot = server.snapshot;
   if (snapshot && !snapshot->isOver) {
@@ -22,10 +33,8 @@ std::vector<ColumnInfo> AskColumnInfo(const ServerAddress& server, const std::st
     record = connection.Read<QJPLIM_COLINFO>();
     label = connection.Read<Text>(record.labelLength);
   }
-  // Further requests may change temporary tables.
-  const bool isFixed =
-      snapshot && std::ranges::find(snapshot->temporaries, table) == snapshot->temporaries.end();
-  if (isFixed) snapshot->columns[table] = std::make_shared<const std::vector<ColumnInfo>>(columns);
+  if (IsFixed(server, table))
+    snapshot->columns[table] = std::make_shared<const std::vector<ColumnInfo>>(columns);
   return columns;
 }
 
@@ -36,14 +45,15 @@ const ColumnInfo* FindColumn(const std::vector<ColumnInfo>& columns, TextView na
 }
 
 std::int64_t AskNumRows(const ServerAddress& server, const Selection& rows) {
-  if (server.snapshot && !server.snapshot->isOver && rows.columns.empty()) {
-    const auto known = server.snapshot->counts.find({rows.table, rows.where});
-    if (known != server.snapshot->counts.end()) return known->second;
-  }
+  const bool isKept = IsFixed(server, rows.table) && rows.columns.empty();
+  const std::pair key{rows.table, rows.where};
+  if (isKept && server.snapshot->counts.contains(key)) return server.snapshot->counts.at(key);
   Connection connection(server);
   Ask(connection, action::numRows, rows);
   connection.Expect();
-  return connection.Read<std::int64_t>();
+  const auto count = connection.Read<std::int64_t>();
+  if (isKept) server.snapshot->counts[key] = count;
+  return count;
 }
 
 std::int64_t AskNumMissing(const ServerAddress& server, Selection rows, const std::vector<Text>& columns) {

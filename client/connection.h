@@ -48,7 +48,7 @@ struct TableSnapshot {
   bool isOver = false;           // set when a request changes a table
   // The columns of tables that have been asked for, until then.
   std::map<std::string, std::shared_ptr<const std::vector<ColumnInfo>>> columns{};
-  // Numbers of rows of a table that meet a condition, if another request has counted them, likewise.
+  // Numbers of rows of a table that meet a condition, likewise.
   std::map<std::pair<std::string, Text>, std::int64_t> counts{};
   bool canRepeat = true;  // whether all changes have only replaced tables that weren't read
 };

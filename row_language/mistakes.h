@@ -30,26 +30,6 @@ struct KnownColumn {
 // The unit of the column's values, for programs that look them up.
 ProgramUnit UnitOf(const KnownColumn& column);
 
-// What the texts of a column are. Texts that are used as conditions are true unless they are blank.
-struct TextValues {
-  bool areWords = false;  // there are some, and none is a number
-  Text yes{}, no{};       // the words for true and false, if the column has no others
-  bool areMarks = false;  // all are the same or blank, and none means false: maybe a condition
-  bool areMissing = false;
-  std::vector<Text> both{};  // the only two words, if they have no known meaning and none is missing
-  // Whether most are numbers, some of which only `load` can read: 12,5 and 5 €, but also 12.700 beside k.A.,
-  // which is `misread` as 12.7 elsewhere.
-  bool mustBeLoaded = false, areMisread = false;
-  Text prefix{}, unit{};  // of all numbers: W in W12, a blank in 96 min, and km in 85km
-  Text other{};           // one of them that isn't a number
-  // How to compare them as dates, if all with three numbers are. One of these, and whether their characters
-  // sort them.
-  Text dates{}, date{};
-  bool areSorted = false;
-
-  bool HaveUnits() const { return !prefix.empty() || !unit.empty(); }
-};
-
 // Purpose of the text. Programs have variables; in an update, values assigned to names that aren't columns
 // are lost, and in an objective function, other names are its parameters.
 enum class Purpose { Clause, Program, Update, Objective };
@@ -61,11 +41,6 @@ struct SourceText {
   std::vector<KnownColumn> columns;
   const Transcoder& encoding;
   std::vector<LinkedTable> linked{};  // tables that the program looks up; their rows aren't needed
-  // Describes the texts of a column. Called only where that matters, since it reads the column.
-  std::function<TextValues(const KnownColumn&)> describe{};
-  // Whether the table has rows that a clause selects. Called only for values that are probably wrong.
-  std::function<bool(const Text& clause)> hasRows{};
-  bool hasHidden = false;    // whether the clause also selects rows that hasRows can't see
   bool isStored = false;     // a formula that the table stores, where missing numbers become the text "."
   bool isGenerated = false;  // in part, as programs of models are
 
@@ -73,56 +48,23 @@ struct SourceText {
   Text OwnPrefix() const;
 };
 
-// Notes about rows in which a condition or program may not do what was intended.
-struct RowNotes {
-  enum Kind : std::uint8_t {
-    Decides,       // a missing value, by which the condition is met, or not
-    Misleads,      // the same in an update, if it is the result of a calculation whose operands have values
-    HasNoResult,   // a calculation, although its operands have values
-    Clears,        // a value without a result that replaces one of a column; later ones may replace it, too
-    IsText,        // a value that is used as a number, but isn't one
-    LosesDigits,   // a number that becomes a text in a computed column
-    IsTooLong,     // a value for the length that the program declares for this variable
-    FindsNothing,  // a lookup, in all rows: `rows` is 0 in them, and `value` is a sentence
-  };
-  struct Note {
-    Kind kind;
-    Text value;   // as written
-    Text rows{};  // a clause for these rows, or for programs a variable that is 1 in them
-    // In clauses: those of these rows in which the value is a calculation whose operands aren't missing. May
-    // be empty.
-    Text failed{};
-
-    bool operator==(const Note& other) const { return kind == other.kind && value == other.value; }
-  };
-
-  // A column that the source assigns. In rows in which the variable `isMeant` is 1, its new value may be
-  // missing.
-  struct Change {
-    Text column, newValue, isMeant;
-  };
-
-  std::vector<Note> notes;
-  Text certain{};  // for a clause with `or`: selects the rows that meet it without their missing values
-  Text program{};  // computes the variables, also those of new values, without changing a column
-  std::vector<Change> changes{};
-  bool hasBranches = false;
-};
-
-// Tells that no row has a match in another table. `key` is the value that its key column should have.
-Text DescribeNoMatch(TextView table, TextView itsKey, TextView key);
-
-// A sentence about something that may be intended, but often isn't.
+// What may not be meant in a condition or program. Only the rows tell whether it matters.
 struct Note {
+  enum Kind : std::uint8_t {
+    Missing,    // `sentence` is a value that isn't there, by which these rows meet the condition
+    SomeRows,   // applies if there are such rows
+    NoRow,      // applies if there are none
+    OfChanges,  // like SomeRows, but only for changes
+  };
+
+  Kind kind;
   Text sentence;
-  Text rows{};  // a clause for the table: the note only applies if it selects rows
-  // Further clauses, which are only asked then: the first one must select rows, too, and the second one none.
-  Text others{}, without{};
-  bool isAbsent = false;  // whether `rows` must select none instead
-  // Commands that tell it: all, those that only read, or `count`, which needs no request of its own for that.
-  enum Commands : std::uint8_t { Always, WhenReading, WhenCounting } told = Always;
-  // What commands do that refuse the text then: nothing that can't be restored, no change, or nothing at all.
-  enum Refusal : std::uint8_t { OfPurges, OfChanges, OfAll } refusal = OfPurges;
+  Text rows;                  // a clause
+  bool isHarmful = false;     // whether changes that can't be undone are refused
+  Text column{}, constant{};  // a text that no row has in this column
+  bool selectsNone = false;   // whether a condition can't select rows then
+  Text without{}, with{};     // the condition that leaves out or includes rows with missing values
+  Text any{};                 // selects the rows of this note and similar ones
 };
 
 // The position of a literal that may be a date, because it meets a date column or a value that was computed
@@ -152,17 +94,13 @@ class ParsedText {
 
   const SourceText& Source() const;  // with quotes around dates such as 2024-03-05
 
-  // Returns a sentence about the first mistake: an unknown column, a text that is compared with a number, an
-  // invalid date, an operator of another language. Returns nothing if the compiler reports the error more
-  // precisely.
+  // Returns a sentence about the first mistake that the text and the types of its columns prove: an unknown
+  // column, a number beside a date, an operator of another language. Returns nothing if the compiler reports
+  // the error more precisely.
   std::optional<Text> FindMistake() const;
   std::vector<Note> FindNotes() const;
-  // The truth that the clause has in all rows, as 1 = 1 does. Nothing if it depends on them.
+  // The truth of a clause without columns, such as 1 = 1.
   std::optional<bool> FindFixedTruth() const;
-  // What may not be intended in some rows, such as missing values that are selected by x < 5.
-  RowNotes FindRowNotes() const;
-  // The same program, but it fails in rows to which a note applies. Empty if only all rows tell that.
-  Text FailWhereNoted() const;
   std::vector<DatePosition> FindDates() const;  // in the order of the text
   // Whether it uses this variable of the server, such as __first_in_partition, and not a column of that name.
   bool UsesAutomatic(TextView variable) const;

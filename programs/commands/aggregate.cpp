@@ -102,7 +102,8 @@ void CheckSupports(const ServerAddress& server, const AggregateArguments& argume
     NoteSortedTexts(server, arguments.table, column, dates);
   if (!FindAggregator(wanted.aggregator)->ofNumbers) return;
   const KnownColumn* const texts = FindTexts(dates, column);
-  if (texts && TextsInTables(server, {arguments.table})(*texts).areMissing) {
+  if (texts &&
+      !HasRowsIn(server, {arguments.table})(U"not missing(" + GenerateNLiteral(texts->name) + U')')) {
     wanted = {.column = wanted.column, .aggregator = aggregator::max};
     return;
   }

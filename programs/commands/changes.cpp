@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <functional>
 #include <map>
-#include <optional>
 #include <stdexcept>
 #include <utility>
 
@@ -392,22 +391,47 @@ std::pair<Text, std::int32_t> FindShortColumn(const std::string& message) {
   return {Decode(message.substr(begin, end - begin)), std::stoi(message.substr(end + kHolds.size()))};
 }
 
+// Fails if a program clears a column in some of the rows, but not in all, as `price = .` does. Updates a copy
+// of the rows to find out.
+void CheckKeepsValues(const ServerAddress& server, const Selection& rows, TextView program) {
+  const ScopedTable copy(server, AskDerive(server, {.rows = rows, .keepsPartitions = true}));
+  const std::vector<ColumnInfo> columns = AskColumnInfo(server, copy.Name());
+  const auto countMissing = [&] {
+    std::vector<std::int64_t> counts;
+    for (const ColumnInfo& column : columns) {
+      counts.push_back(AskNumMissing(server, {copy.Name()}, {Text(FieldText(column.record.name))}));
+    }
+    return counts;
+  };
+  const std::vector<std::int64_t> before = countMissing();
+  const std::int64_t updated = AskUpdate(server, {copy.Name()}, program, {}, false);
+  const std::vector<std::int64_t> after = countMissing();
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    if (after[i] <= before[i] || after[i] == updated) continue;
+    const Text name(FieldText(columns[i].record.name));
+    const bool isNumeric = columns[i].record.type == QJPLIM_COLINFO::kNumeric;
+    throw std::runtime_error('"' + WithoutControls(Encode(name)) + "\" would lose its value in " +
+                             CountText(after[i] - before[i], "row") +
+                             ", because the program has no result there. Nothing was changed. To clear "
+                             "values, select only their rows with --where, and write a missing value: " +
+                             Encode(GenerateNLiteral(name)) + (isNumeric ? " = ." : " = ''"));
+  }
+}
+
 // Updates rows, and enlarges columns that are too short for the new texts.
 std::int64_t UpdateRows(const ServerAddress& server, const Selection& rows, TextView program) {
   constexpr std::int32_t kUsual = 16;  // bytes
   const TableSnapshot before = server.snapshot ? *server.snapshot : TableSnapshot();
   std::map<Text, std::int32_t> longer;
-  std::optional<RequestFailed> tooLong;
-  for (;;) {
+  for (bool isPrevious = false;;) {  // a previous server neither keeps values nor enlarges columns
     try {
-      return AskUpdate(server, rows, program, longer);
+      if (isPrevious) CheckKeepsValues(server, rows, program);
+      return AskUpdate(server, rows, program, longer, !isPrevious);
     } catch (const RequestFailed& failure) {
-      // Previous servers can't enlarge columns.
-      if (tooLong && failure.reply.status == ZOLT_E_INVALID_OPTION) throw RequestFailed(*tooLong);
       const auto [column, length] = FindShortColumn(failure.what());
-      if (column.empty()) throw;
-      longer[column] = std::max(2 * length, kUsual);
-      if (!tooLong) tooLong.emplace(failure);
+      if (isPrevious || (column.empty() && failure.reply.status != ZOLT_E_FORMAT_INVALID)) throw;
+      isPrevious = column.empty();
+      if (!isPrevious) longer[column] = std::max(2 * length, kUsual);
       if (server.snapshot) *server.snapshot = before;
     }
   }
@@ -422,12 +446,9 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
     CheckClause(command, *rows);
     const ParsedText written = ReadInput(server, rows->table, *program, Purpose::Update);
     const Text read = CheckInput(written);
-    std::optional<std::int64_t> count = UpdateWithoutNotes(server, rows->Selected(), written);
-    if (!count) {
-      PrintNotes(server, rows->Selected(), written);
-      count = UpdateRows(server, rows->Selected(), read);
-    }
-    PrintCount(rows->table, *count, "updated");
+    PrintNotes(server, rows->Selected(), written, UseOfRows::Change);
+    const std::int64_t count = UpdateRows(server, rows->Selected(), read);
+    PrintCount(rows->table, count, "updated");
   });
 }
 const Command kUpdate("update", "Change values in rows", AddUpdate, Topic::Rows,

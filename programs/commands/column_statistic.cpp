@@ -48,9 +48,31 @@ TextsAsNumbers ReadAsNumbers(const ServerAddress& server, const std::string& tab
                              const std::string& column) {
   const std::vector<std::string> texts = ReadFirstTexts(server, table, Decode(column));
   const CsvColumnStatistics found = ReadAsFields({texts.begin(), texts.end()});
-  if (!AreMostlyNumbers(found)) return {};
+  if (found.IsEmpty() || found.AreCodes() || !found.AreMostlyNumbers()) return {};
   if (found.MayBeChapters() && found.LoseZeros('.')) return {true};
   return {true, HowToGetNumbers(server, table, column)};
+}
+
+// Explains how to load dates whose characters have another order, maybe beside others such as k.A. Empty for
+// other texts.
+std::string HowToSortDates(const std::set<std::string>& texts, const std::string& column) {
+  const CsvColumnStatistics fields = ReadAsFields(texts);
+  std::set<std::string> forms;
+  std::uint32_t shortOnes = 0;
+  for (const std::string& text : texts) {
+    std::string form = text.substr(0, text.find_first_of(" T")), marks = form;
+    std::erase_if(marks, IsDigit);
+    if (marks != "--" && marks != "//" && marks != "..") continue;
+    std::ranges::replace_if(form, IsDigit, '0');
+    shortOnes += form.find("0000") == form.npos;
+    forms.insert(form);
+  }
+  const std::uint32_t dates = fields.counts[CsvColumnStatistics::Date];
+  const bool areSorted =
+      forms.size() == 1 && forms.begin()->starts_with("0000") && forms.begin()->size() == 10;
+  if (forms.empty() || dates == 0 || shortOnes > dates || fields.hasDateCodes || areSorted) return "";
+  return "load the table with " + SuggestOrders(column, fields.UnclearOrders()) +
+         (forms.begin()->starts_with("0000") ? ", or compute numbers such as 20240131." : ".");
 }
 
 }  // namespace
@@ -140,11 +162,10 @@ void NoteSortedTexts(const ServerAddress& server, const std::string& table, cons
   if (found.areMostlyNumbers)
     return PrintInfo(WithoutControls(column) + " has texts, so 10 comes before 9." + found.advice);
   const std::vector<std::string> first = ReadFirstTexts(server, table, Decode(column));
-  TextValues texts;
-  FindDates({first.begin(), first.end()}, Decode(column), texts);
-  if (!texts.dates.empty() && !texts.areSorted)
+  const std::string advice = HowToSortDates({first.begin(), first.end()}, column);
+  if (!advice.empty())
     PrintInfo(WithoutControls(column) + " has dates as texts, which have another order. To sort dates, " +
-              Encode(texts.dates));
+              advice);
 }
 
 void NoteSortedTexts(const ServerAddress& server, const std::string& table,

@@ -88,8 +88,6 @@ void Compute(const ServerAddress& server, const std::string& table, const Text& 
   const OldValues use = old == columns.end() ? OldValues::Unused : FindUseOfOldValues(formula, *old);
   SourceText checked = formula;
   if (use != OldValues::Unused) checked.columns = columns;
-  checked.describe = TextsInTables(server, {table});
-  checked.hasRows = HasRowsIn(server, {table});
   checked.isStored = true;
   const ParsedText written = ReadInput(std::move(checked));
   CheckPartitions(server, table, written);

@@ -6,11 +6,11 @@
 
 #include "client/columns.h"
 #include "client/csv_values.h"
+#include "programs/commands/dates_in_texts.h"
 #include "programs/commands/shown_numbers.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/text_values.h"
 #include "programs/commands/words.h"
-#include "row_language/lexer.h"
 #include "runtime/text/literals.h"
 #include "tables/columns/column_name.h"
 
@@ -59,46 +59,6 @@ class DatedRows final : public RowStream {
   std::size_t original = 0, length = 0;  // bytes of a row without and with the date texts
   std::vector<Date> dates;
 };
-
-// Programs contain dates with the year first.
-bool IsDate(TextView text) {
-  constexpr std::size_t kYear = 4;
-  const std::string date = Encode(text);
-  return OrdersOfDate(date).possible != 0 && TrimBlanks(date).find_first_not_of("0123456789") >= kYear;
-}
-
-KnownColumn Known(TextView name, bool isText, std::int64_t length, DateKind dates, TextView label = {}) {
-  return {Text(name),
-          isText,
-          static_cast<std::int32_t>(length),
-          dates == DateKind::None ? nullptr : &IsDate,
-          dates == DateKind::DateTimes,
-          Text(IsShortenedFrom(name, label) ? label : TextView())};
-}
-
-// A literal or number without its quotes.
-TextView Unquoted(TextView word) {
-  const bool isQuoted = word.front() == U'\'' || word.front() == U'"';
-  return isQuoted ? word.substr(1, word.size() - 2) : word;
-}
-
-// The number that replaces a date in a program.
-Text NumberOf(TextView date, const DatePosition& place) {
-  constexpr int kExact = 24;
-  constexpr double kSecondsOfDay = 86400;
-  const auto read = [&](bool hasTime) { return *ReadDate(Encode(date), kYearFirst, hasTime); };
-  const bool isTimeOfDay = place.isCompared && !place.hasTimes;
-  const double number = isTimeOfDay ? read(true) / kSecondsOfDay : read(place.hasTimes);
-  const Text written = Decode(NumberToText(number, kExact));
-  // The server doesn't format a difference from int(7), but one from a negative number or a fraction.
-  if (place.isSubtracted)
-    return number < 0 || number != std::floor(number) ? U"int(0) - " + written : U"int(" + written + U')';
-  // It formats sums with a date, such as this 0.
-  if (!place.column.empty() && (number < 0 || place.isAlone))
-    return U"(min(max(" + GenerateNLiteral(place.column) + U", 0), 0) + " + written + U')';
-  // The sign tells further checks that this isn't a year.
-  return LooksLikeDate(number) ? U'+' + written : written;
-}
 
 std::string HowToLoadDates(const std::string& column, std::uint8_t orders = 0) {
   return " To read them as dates, load it with " + SuggestOrders(column, orders) + '.';
@@ -151,7 +111,7 @@ DateColumns::DateColumns(const ServerAddress& server, const std::string& table) 
     const TextView name = FieldText(record.formatName);
     const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric;
     const DateKind kind = isNumeric ? DatesOfFormat(name) : DateKind::None;
-    all.push_back(Known(FieldText(record.name), !isNumeric, record.length, kind, label));
+    all.push_back(DescribeColumn(FieldText(record.name), !isNumeric, record.length, kind, label));
     all.back().isComputed = record.offset < 0;
     all.back().isPercentage = isNumeric && IsPercentage(name, record.formatDecimals);
     if (all.back().isPercentage) forms.emplace(FieldText(record.name), Form{kind, nullptr, kDecimalWidth});
@@ -211,69 +171,6 @@ void DateColumns::KeepApart(TextView column, std::vector<double>& x, std::vector
   }
   x.resize(kept);
   y.resize(kept);
-}
-
-std::vector<KnownColumn> DateColumns::OfFile(const qjVarList& columns) {
-  std::vector<KnownColumn> known;
-  for (const qjVar& column : columns) {
-    const bool isText = column.type == qjVar::kCharacter;
-    known.push_back(Known(column.name, isText, column.length,
-                          isText ? DateKind::None : DatesOfFormat(column.format), column.label));
-    known.back().isPercentage = !isText && IsPercentage(column.format, column.formatD);
-  }
-  return known;
-}
-
-bool DateColumns::HasDates(TextView clause) {
-  std::vector<KnownColumn> columns;  // all names, as if they were columns with dates and times
-  try {
-    for (programs::Lexer lexer(clause); lexer.Current().kind != programs::Token::End; lexer.Next()) {
-      const programs::Token& token = lexer.Current();
-      const bool isName = token.kind == programs::Token::Name || token.kind == programs::Token::QuotedName;
-      if (isName) columns.push_back(Known(token.text, false, sizeof(double), DateKind::DateTimes));
-    }
-  } catch (const programs::CompileError&) {  // the server reports it
-    return false;
-  }
-  const auto isDate = [](TextView text, const DatePosition& place) {
-    if (!place.inserted.empty()) return true;
-    const TextView date = Unquoted(text.substr(place.begin, place.end - place.begin));
-    // Texts such as 1-2-3 may be something else.
-    constexpr std::size_t kYear = 4;
-    return date.find_first_not_of(U"0123456789") == kYear && IsDate(date);
-  };
-  const auto hasDates = [&](const std::vector<KnownColumn>& known) {
-    const ParsedText written({Text(clause), Purpose::Clause, known, *CreateTranscoder(kUtf8)});
-    return std::ranges::any_of(written.FindDates(), std::bind_front(isDate, written.Source().text));
-  };
-  // A sum or difference is a date only if a single column is.
-  const auto hasWithNumbers = [&](const KnownColumn& date) {
-    std::vector<KnownColumn> known = columns;
-    for (KnownColumn& column : known) {
-      if (!IsSameName(column.name, date.name)) column.isDate = nullptr;
-    }
-    return hasDates(known);
-  };
-  return hasDates(columns) || std::ranges::any_of(columns, hasWithNumbers);
-}
-
-Text DateColumns::WithNumbers(const ParsedText& written) {
-  Text result;
-  std::size_t done = 0;
-  const TextView text = written.Source().text;
-  for (const DatePosition& place : written.FindDates()) {
-    if (place.begin < done) continue;
-    Text instead(place.inserted);
-    if (instead.empty()) {
-      const TextView date =
-          Unquoted(place.literal.empty() ? text.substr(place.begin, place.end - place.begin) : place.literal);
-      if (!IsDate(date)) continue;
-      instead = NumberOf(date, place);
-    }
-    result.append(text.substr(done, place.begin - done)).append(instead);
-    done = place.end;
-  }
-  return result.append(text.substr(done));
 }
 
 void DateColumns::SetFormat(qjVar& column) const {

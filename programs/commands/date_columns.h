@@ -46,11 +46,6 @@ class DateColumns {
 
   // All columns, for checks of conditions and programs. Empty if the table doesn't exist.
   const std::vector<KnownColumn>& All() const { return all; }
-  static std::vector<KnownColumn> OfFile(const qjVarList& columns);
-  // Whether a condition on unknown columns contains a date, or a function of dates such as year().
-  static bool HasDates(TextView clause);
-  // Replaces dates that are compared with date columns, such as day > '2015-01-31', by their numbers.
-  static Text WithNumbers(const ParsedText& written);
 
   // Gives a date column the format with which CsvRowWriter writes what Dated returns for programs, and one of
   // percentages that with which it adds their sign.

@@ -178,11 +178,12 @@ std::string AdviseNumbers(const ServerAddress& server, const std::string& facts,
   const std::string& table = areFactsTexts ? facts : dimension.table;
   Text factKey = dimension.factKey, key = dimension.key.empty() ? factKey : dimension.key;
   Text& texts = areFactsTexts ? factKey : key;
-  if (TextsInTables(server, {table})({.name = texts, .isText = true, .length = 1}).areWords) return "";
+  const HasRows hasRows = HasRowsIn(server, {table});
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
   const Text column = GenerateNLiteral(texts);
+  if (!hasRows(U"not missing(" + column + U" + 0)")) return "";
   const auto areAll = [&](const Text& clause) {
-    return !HasRowsIn(server, {table})(column + U" ~= '' and not (" + clause + U')');
+    return !hasRows(column + U" ~= '' and not (" + clause + U')');
   };
   const auto isNumber = [](const Text& text) { return text + U" = left(put(" + text + U" + 0, BEST22.15))"; };
   // Other codes such as 100 and 0100 or 1.1 and 1.10 could become equal.
@@ -335,7 +336,8 @@ void AddJoin(CLI::App& command, const ServerAddress& server) {
                   ", because earlier rows have the same " + WithoutControls(Encode(its)) + '.');
       }
       if (!joined[i].isMatched && AskNumRows(server, {arguments->name}) > 0) {
-        PrintInfo(WithoutControls(Encode(DescribeNoMatch(Decode(table), its, factKey))));
+        PrintInfo(WithoutControls("No row has a match in " + table + ": " + Encode(its) + " there and " +
+                                  Encode(factKey) + " here have no value in common."));
       }
     }
   });

@@ -10,6 +10,7 @@
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/dates_in_texts.h"
 #include "programs/commands/error_messages.h"
 #include "programs/commands/model_formula.h"
 #include "programs/commands/new_tables.h"
@@ -88,25 +89,19 @@ const Transcoder& EncodingFor(const ServerAddress& server, const std::string& ta
   return usual.EncodedLength(text) > text.size() ? AskEncoding(server, table) : usual;
 }
 
-// Gives columns without values the types that they get when rows of these tables are appended. The server
-// refuses other differences, except numbers for dates. Returns whether a table lacks one of the columns.
-bool TakeTypes(const ServerAddress& server, const std::vector<std::string>& sources,
-               std::vector<KnownColumn>& columns) {
-  bool isAnyMissing = false;
-  for (const std::string& source : sources) {
-    const DateColumns known(server, source);
-    isAnyMissing |= known.All().size() < columns.size();
-    for (const KnownColumn& added : known.All()) {
-      const auto isIt = [&](const KnownColumn& column) { return IsSameName(column.name, added.name); };
-      const auto column = std::ranges::find_if(columns, isIt);
-      if (column == columns.end()) continue;
-      const bool hasOtherDates = added.isDate && (!column->isDate || column->hasTimes != added.hasTimes);
-      if (column->isText == added.isText && !hasOtherDates) continue;
-      const Text hasValue = U"not missing(" + GenerateNLiteral(added.name) + U")";
-      if (AskNumRows(server, {source, hasValue}) > 0) *column = added;
-    }
+// The columns of a table. Those without values are short texts, but get other types from appended rows, so
+// these aren't known if the text uses them.
+std::vector<KnownColumn> ColumnsFor(const ServerAddress& server, const std::string& table, TextView text) {
+  std::vector<KnownColumn> columns = DateColumns(server, table).All();
+  const Text folded = programs::FoldCase(text);
+  for (KnownColumn& column : columns) {
+    const bool mayBeEmpty =
+        column.isText && column.length <= 1 && folded.find(programs::FoldCase(column.name)) != Text::npos;
+    if (mayBeEmpty &&
+        AskNumRows(server, {table, U"not missing(" + GenerateNLiteral(column.name) + U')'}) == 0)
+      column.length = 0;
   }
-  return isAnyMissing;
+  return columns;
 }
 
 // Replaces the value of an option.
@@ -216,11 +211,9 @@ ParsedText ReadInput(const ServerAddress& server, const std::string& table, cons
   const Text decoded = MarkLineBreaks(Decode(text));
   ParsedText written = ReadInput({.text = decoded,
                                   .purpose = purpose,
-                                  .columns = DateColumns(server, table).All(),
+                                  .columns = ColumnsFor(server, table, decoded),
                                   .encoding = EncodingFor(server, table, decoded),
-                                  .linked = DescribeLinked(server, lookups),
-                                  .describe = TextsInTables(server, {table}),
-                                  .hasRows = HasRowsIn(server, {table})});
+                                  .linked = DescribeLinked(server, lookups)});
   CheckPartitions(server, table, written);
   return written;
 }
@@ -244,7 +237,7 @@ Text CheckInput(const ParsedText& written) {
   if (written.Source().columns.empty()) return written.Source().text;
   if (const std::optional<Text> mistake = written.FindMistake())
     throw std::runtime_error(WithoutControls(Encode(*mistake)));
-  return DateColumns::WithNumbers(written);
+  return WithNumbers(written);
 }
 
 void CheckIsCondition(const Text& clause, const HasRows& hasRows) {
@@ -310,38 +303,31 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
       clause.empty() && !hasFormats ? DateColumns() : DateColumns(server, table.front());
   if (!clause.empty()) {
     const Text text = MarkLineBreaks(Decode(clause.front()));
-    std::vector<KnownColumn> types = known.All();
-    // The rows of `append` are in other tables. Only the first one has what it computes for them.
+    std::vector<KnownColumn> types = ColumnsFor(server, table.front(), text);
+    // The rows of `append` are in other tables, where these columns may have a type.
     const std::vector<std::string> sources = names("--from");
+    for (KnownColumn& column : types) {
+      if (sources.empty() || column.length > 0) continue;
+      const DateColumns its(server, sources.front());
+      const auto isIt = [&](const KnownColumn& other) { return IsSameName(other.name, column.name); };
+      const auto other = std::ranges::find_if(its.All(), isIt);
+      if (other != its.All().end()) column = *other;
+    }
     std::vector<std::string> described = sources;
-    if (TakeTypes(server, sources, types) || sources.empty()) described.push_back(table.front());
+    described.push_back(table.front());
     const std::string name = command.get_name();
-    const bool mayBeDeleted = name == "restore-rows" || name == "purge-rows";
-    const auto describe = [&](const KnownColumn& column) {
-      TextValues texts = TextsInTables(server, described)(column);
-      if (mayBeDeleted) texts.areWords = false;  // deleted rows may contain numbers
-      return texts;
-    };
-    const HasRows hasRows = HasRowsIn(server, described);
     const ParsedText written({.text = text,
                               .purpose = Purpose::Clause,
                               .columns = types,
-                              .encoding = EncodingFor(server, table.front(), text),
-                              .describe = describe,
-                              .hasRows = hasRows,
-                              .hasHidden = mayBeDeleted});
+                              .encoding = EncodingFor(server, table.front(), text)});
+    CheckIsCondition(text, HasRowsIn(server, described));
     const Text read = CheckInput(written);
-    CheckIsCondition(text, hasRows);
     Replace(*command.get_option("--where"), {Encode(read)});
-    const bool areDeleted = name == "restore-rows";
-    const UseOfRows use = name == "purge-rows"            ? UseOfRows::Purge
-                          : name == "update"              ? UseOfRows::Change
-                          : name == "delete-rows"         ? UseOfRows::Delete
-                          : name == "count" && by.empty() ? UseOfRows::Count
-                                                          : UseOfRows::Read;
-    if (use >= UseOfRows::Delete) CheckDependsOnRows(written, name, table.front());
+    const bool cannotBeUndone = name == "purge-rows" || name == "update";
+    if (cannotBeUndone || name == "delete-rows") CheckDependsOnRows(written, name, table.front());
+    const UseOfRows use = cannotBeUndone ? UseOfRows::Change : UseOfRows::Read;
     for (const std::string& source : sources) PrintNotes(server, {source, read}, written, use);
-    if (sources.empty() && !areDeleted) PrintNotes(server, {table.front(), read}, written, use);
+    if (sources.empty() && name != "restore-rows") PrintNotes(server, {table.front(), read}, written, use);
   }
   if (hasFormats) {
     for (std::string& group : by) group = WithFormat(group, known);

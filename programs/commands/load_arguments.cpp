@@ -7,6 +7,7 @@
 #include "client/csv_column.h"
 #include "client/tables.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/dates_in_texts.h"
 #include "programs/commands/input_checks.h"
 #include "programs/commands/messages.h"
 #include "programs/commands/new_tables.h"
@@ -41,17 +42,10 @@ LoadOptions LoadArguments::Options(const std::string& csvFile) const {
   options.readWhere = [written = options.where, file](const qjVarList& columns) {
     SourceText source{.text = written,
                       .purpose = Purpose::Clause,
-                      .columns = DateColumns::OfFile(columns),
-                      .encoding = *CreateTranscoder(kUtf8),
-                      .hasRows = file.hasRows};
-    if (file.hasRows) {
-      source.describe = [&](const KnownColumn& column) {
-        return DescribeTexts(column, file.hasRows, file.firstTexts);
-      };
-    }
-    const Text read = CheckInput(ParsedText(std::move(source)));
+                      .columns = DescribeColumns(columns),
+                      .encoding = *CreateTranscoder(kUtf8)};
     if (file.hasRows) CheckIsCondition(written, file.hasRows);
-    return read;
+    return CheckInput(ParsedText(std::move(source)));
   };
   options.withLevels = withLevels;
   options.compress = compress;

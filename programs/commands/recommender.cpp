@@ -19,6 +19,7 @@
 #include "host/api/missing.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/dates_in_texts.h"
 #include "programs/commands/input_checks.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/row_output.h"
@@ -136,7 +137,7 @@ Text CheckWhere(const ServerAddress& server, const RecommenderOptions& options,
     const Text its = CheckInput(ReadInput(server, table, options.where, Purpose::Clause));
     if (isKnown) CheckIsCondition(Decode(options.where), HasRowsIn(server, {table}));
     const bool isSame = &table == &tables.front() || its == read;
-    if (isKnown ? !isSame : DateColumns::HasDates(its)) {
+    if (isKnown ? !isSame : HasDates(its)) {
       throw std::runtime_error("--where can't contain dates, because " + WithoutControls(table) +
                                (isKnown ? " has other columns than " + WithoutControls(tables.front())
                                         : " doesn't exist any more") +

@@ -8,6 +8,7 @@
 #include "client/tables.h"
 #include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
+#include "programs/commands/dates_in_texts.h"
 #include "programs/commands/input_checks.h"
 #include "programs/commands/messages.h"
 #include "programs/commands/new_tables.h"
@@ -84,7 +85,7 @@ void LoadSaved(const ServerAddress& server, const FileToLoad& arguments) {
   if (!arguments.table.empty())
     throw InvalidCommand("A table from the server's folder is named after its file: leave out the name.");
   const std::string name = TableNameOf(WithoutExtension(arguments.path), kUtf8);
-  if (DateColumns::HasDates(Decode(arguments.where))) {
+  if (HasDates(Decode(arguments.where))) {
     throw InvalidCommand(
         "The types of the columns aren't known before the file is loaded, so --where can't contain dates or "
         "functions of dates. First load the whole table, then select rows: zolt copy " +

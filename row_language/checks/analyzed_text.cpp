@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "row_language/checks/checks.h"
+#include "host/api/missing.h"
 #include "row_language/copied_formulas.h"
 #include "row_language/lexer.h"
 #include "row_language/program_types.h"
@@ -106,12 +106,12 @@ AnalyzedText::AnalyzedText(SourceText itsSource)
     if (source.purpose == Purpose::Clause) {
       Lexer lexer(source.text);
       clause = ExpressionParser(lexer, program.tree, program.symbols, context).Parse();
-      if (lexer.Current().kind != Token::End) return;
+      if (lexer.Current().kind != Token::End) throw CompileError{{}, lexer.Current().position};
     } else {
       program.findsPlaces = true;
       StatementParser(program, source.text, context).Parse();
     }
-    FindTypes(program, &IsWholeDate);
+    FindTypes(program, [](TextView date) { return ReadDay(date).has_value(); });
     FindSources();
     units = FindNodeUnits(program, [this](const Node& node) { return TextLiteral(node); });
     compiles = true;
@@ -119,13 +119,6 @@ AnalyzedText::AnalyzedText(SourceText itsSource)
     failure = error;
   }
 }
-
-AnalyzedText::AnalyzedText(const AnalyzedText& other, const Text& written)
-    : AnalyzedText([&] {
-        SourceText changed = other.source;
-        changed.text = written;
-        return changed;
-      }()) {}
 
 const KnownColumn* AnalyzedText::ColumnOf(const Node& node) const {
   const Node& value = SourceOf(node);
@@ -135,25 +128,14 @@ const KnownColumn* AnalyzedText::ColumnOf(const Node& node) const {
 
 void AnalyzedText::FindSources() {
   KnownValues known(program);
-  const auto isChanged = [&](const Node& part) {  // since a variable got this value
-    const auto origin = sources.find(&part);
-    if (origin == sources.end()) return part.symbol && !known.IsUnchanged(*part.symbol);
-    const AssignedValue* const now = known.Of(part.symbol);
-    return !now || !(*now == *origin->second);
-  };
   std::size_t next = 0;
   const auto readUntil = [&](std::size_t end, const Node* target) {
     for (; next < end; ++next) {
       const Node& node = program.tree.nodes[next];
       if (node.kind != Node::Variable || &node == target) continue;
       const AssignedValue* const value = known.Of(node.symbol);
-      if (value && value->value) {
-        sources.emplace(&node, value);
-        if (HasPart(*value->value, isChanged)) outdated.insert(&node);
-      }
-      if (!known.IsUnchanged(*node.symbol)) continue;
-      unchanged.insert(&node);
-      if (program.tree.ranges->contains(&node)) readFirst.insert(node.symbol);  // not a target
+      if (value && value->value) sources.emplace(&node, value);
+      if (known.IsUnchanged(*node.symbol)) unchanged.insert(&node);
     }
   };
   for (std::size_t i = 0; i < program.statements.size(); ++i) {
@@ -178,22 +160,18 @@ bool AnalyzedText::IsConstant(const Node& node) const {
 
 std::optional<Text> AnalyzedText::WithColumns(const Node& value) const {
   constexpr std::size_t kMost = 2000;  // characters, since a variable may contain another one many times
-  const auto isOther = [&](const Node& part) {  // clauses can't look up other tables
+  const auto isOther = [&](const Node& part) {
     const bool isColumn = columns.contains(part.symbol) && unchanged.contains(&part);
-    return part.kind == Node::Element || IsLookup(part) ||
+    return part.kind == Node::Element ||
            (part.kind == Node::Variable && !isColumn && !sources.contains(&part));
   };
   if (HasPart(value, isOther)) return {};
   const TextView whole = Whole(value);
   if (whole.empty()) return Text();
+  if (whole.find(U';') != whole.npos) return {};  // select (x); when (5)
   const auto begin = static_cast<std::size_t>(whole.data() - Written().data());
-  std::vector<Correction> variables;
+  std::map<std::size_t, std::pair<std::size_t, Text>> variables;  // their places and ends
   VisitOperands(value, [&](const Node& each) {
-    if (IsOfDates(each) && DatesOf(*each.arguments[0]) == DateKind::DateTimes) {  // month(at)
-      const auto [first, last] = RangeOf(*each.arguments[0]);
-      variables.push_back({first - begin, first - begin, U"floor(("});
-      variables.push_back({last - begin, last - begin, U") / 86400)"});
-    }
     const KnownColumn* const column = ColumnOf(each);
     const auto known = sources.find(&each);
     const bool isVariable = known != sources.end();
@@ -201,13 +179,18 @@ std::optional<Text> AnalyzedText::WithColumns(const Node& value) const {
     const TextView name = Spelling(each);
     const std::size_t place = each.position - begin;
     if (isVariable || name.find_first_of(U"[{(") != TextView::npos)  // a{1}
-      variables.push_back({place, place + name.size(),
-                           U'(' + (isVariable ? known->second->written : NameLiteral(*column)) + U')'});
+      variables[place] = {place + name.size(),
+                          isVariable ? known->second->written : NameLiteral(column->name)};
     return true;
   });
-  std::ranges::sort(variables, {}, [](const Correction& each) { return std::pair(each.begin, each.end); });
-  Text all = Corrected(whole, variables);
-  return all.size() > kMost ? std::nullopt : std::optional(std::move(all));
+  Text all;
+  std::size_t done = 0;
+  for (const auto& [place, variable] : variables) {
+    all.append(whole.substr(done, place - done)).append(U'(' + variable.second + U')');
+    done = variable.first;
+  }
+  all.append(whole.substr(done));
+  return !variables.empty() && all.size() > kMost ? std::nullopt : std::optional(std::move(all));
 }
 
 DateKind AnalyzedText::DatesOf(const Node& node) const {
@@ -220,20 +203,9 @@ const Node& AnalyzedText::SourceOf(const Node& node) const {
   return found == sources.end() ? node : *found->second->value;
 }
 
-const Node& AnalyzedText::SourceThere(const Node& node) const {
-  return outdated.contains(&node) ? node : SourceOf(node);
-}
-
 const Node* AnalyzedText::TextLiteral(const Node& node) const {
   const Node& value = SourceOf(node);
   return value.kind == Node::Text ? &value : nullptr;
-}
-
-const TextValues& AnalyzedText::TextsOf(const Node& value) const {
-  const KnownColumn* const column = IsWritten(value) ? ColumnOf(value) : nullptr;
-  const auto [found, isUnknown] = texts.try_emplace(column);
-  if (isUnknown && column && column->isText && source.describe) found->second = source.describe(*column);
-  return found->second;
 }
 
 const DateUses& AnalyzedText::Dates() const {
@@ -241,45 +213,38 @@ const DateUses& AnalyzedText::Dates() const {
   return *dates;
 }
 
-bool AnalyzedText::HasRows(const Text& condition) const {
-  const auto [known, isUnknown] = rowsOfClauses.try_emplace(condition);
-  if (isUnknown && source.hasRows) known->second = source.hasRows(condition);
-  return known->second;
-}
-
 Text AnalyzedText::InClauses(const Node& value) const {
-  const Node& known = SourceOf(value);
-  if (IsList(known)) {  // whose source may have a `not`
-    const Text compared = InClauses(*known.arguments[0]);
-    return compared.empty() ? Text() : U'(' + compared + U" in " + Text(Spelling(known)) + U')';
+  const std::optional<Text> written = isNew ? WithColumns(SourceOf(value)) : std::nullopt;
+  return written && !written->empty() ? U'(' + *written + U')' : Text();
+}
+
+const Node& AnalyzedText::Located(const Node& part) const {
+  const Node* whole = &part;
+  for (const Node& node : program.tree.nodes) {  // arguments first
+    const Node* const last = IsJoined(node)           ? node.arguments[1]
+                             : node.kind == Node::Not ? node.arguments[0]
+                                                      : nullptr;
+    if (last && !program.tree.ranges->contains(last) && std::ranges::count(node.arguments, whole) > 0)
+      whole = &node;
   }
-  const std::optional<Text> written = isNew ? WithColumns(known) : std::nullopt;
-  return written ? U'(' + *written + U')' : Text();
+  return *whole;
 }
 
-bool AnalyzedText::LacksRows(const Text& value, const Text& condition) const {
-  const bool isKnown = source.hasRows && !source.hasHidden && !value.empty();
-  return isKnown && !HasRows(condition) && HasRows(U"not missing(" + value + U')');
-}
-
-bool AnalyzedText::LacksText(const Node& value, TextView literal) const {
-  const Text written = InClauses(value);
-  return LacksRows(written, written + U" = " + Text(literal));
-}
-
-bool AnalyzedText::HasOtherNumbers(const Node& node) const {
-  const KnownColumn* const column = ColumnOf(node);
-  return column && !InClauses(node).empty() && HasOtherNumbers(*column);
-}
-bool AnalyzedText::HasOtherNumbers(const KnownColumn& column) const {
-  return isNew && !column.isText && HasRows(U"not missing(#) and not (# in (0 1))", NameLiteral(column));
+Text AnalyzedText::WithOpposite(const Node& condition, const Node& part) const {
+  Text whole = InClauses(condition), inner = InClauses(Located(part));
+  if (inner.empty()) return {};
+  inner = inner.substr(1, inner.size() - 2);
+  const std::size_t place = whole.find(inner);
+  return place == whole.npos ? Text() : whole.replace(place, inner.size(), U"not (" + inner + U')');
 }
 
 TextView AnalyzedText::Spelling(const Node& node) const {
   const TextView text = Written().substr(node.position);
   Lexer lexer(text);
   const auto deepens = [](const Token& token) {
-    return IsAmong(token, {"(", "[", "{"}) - IsAmong(token, {")", "]", "}"});
+    const bool opens = token.Is("(") || token.Is("[") || token.Is("{"),
+               closes = token.Is(")") || token.Is("]") || token.Is("}");
+    return opens - closes;
   };
   int depth = deepens(lexer.Current());  // 0 for all but lists
   if (depth == 0 && (IsLiteral(node) || deepens(lexer.Peek()) <= 0)) return lexer.Spelling();
@@ -315,34 +280,6 @@ TextView AnalyzedText::Whole(const Node& value) const {
   return begin < end ? WithoutParentheses(Written().substr(begin, end - begin)) : TextView();
 }
 
-Correction AnalyzedText::Replace(const Node& value, const Text& instead) const {
-  const TextView whole = Whole(value);
-  const std::size_t size = Written().size(),
-                    begin = whole.empty() ? size : static_cast<std::size_t>(whole.data() - Written().data());
-  return {begin, begin + whole.size(), instead};
-}
-
-Text AnalyzedText::With(const Correction& correction) const {
-  const TextView replaced = Written().substr(correction.begin, correction.end - correction.begin);
-  const std::size_t when = replaced.find(U"when");
-  const bool isSelect = when != replaced.npos && replaced.find(U';') < when;  // select (x); when (5)
-  return isSelect ? U"select; when (" + correction.text + U')' : WithAll({correction});
-}
-
-Text AnalyzedText::WithAll(std::vector<Correction> corrections) const {
-  std::ranges::stable_sort(corrections, {}, &Correction::begin);
-  const auto isSame = [](const Correction& a, const Correction& b) {  // of `b` in a < b < c
-    return a.begin == b.begin && a.text == b.text;
-  };
-  corrections.erase(std::unique(corrections.begin(), corrections.end(), isSame), corrections.end());
-  const std::size_t begin = corrections.front().begin, end = corrections.back().begin;
-  constexpr std::size_t kShort = 300;
-  const bool areApart = Written().substr(begin, end - begin).find(U';') != TextView::npos,
-             isShort = Written().size() <= kShort && Written().find(U'\n') == TextView::npos;
-  return areApart || isShort ? Corrected(Written(), corrections)
-                             : ApplyCorrections(Written(), begin, corrections);
-}
-
 std::vector<const Node*> OperandsAs(OperandKind kind, const Node& operation) {
   std::vector<const Node*> found;
   for (std::size_t i = 0; operation.kind == Node::Operation && i < operation.arguments.size(); ++i) {
@@ -360,14 +297,11 @@ std::array<bool, 3> AcceptedOrders(const Node& comparison, std::size_t operand) 
   return accepted;
 }
 
+bool IsMissingLiteral(const Node& node) { return node.kind == Node::Number && IsMissing(node.number); }
+
 bool IsTruth(const Node& node) {
   const bool isTest = node.kind == Node::Operation && SignatureOf(node.opcode).result == OperandKind::None;
   return isTest || IsJoined(node) || node.kind == Node::Not;
-}
-
-bool ConvertsTexts(const Node& node) {
-  return !node.isText && !IsTruth(node) &&
-         std::ranges::any_of(OperandsAs(OperandKind::Number, node), &Node::isText);
 }
 
 bool KeepsMissing(const Node& node) {

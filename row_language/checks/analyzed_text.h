@@ -9,12 +9,10 @@
 #include <map>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <unordered_set>
 #include <vector>
 
 #include "row_language/checks/constants.h"
-#include "row_language/checks/foreign_syntax.h"
 #include "row_language/lexer.h"
 #include "row_language/mistakes.h"
 #include "row_language/program.h"
@@ -41,8 +39,6 @@ struct AssignedValue {
 class AnalyzedText {
  public:
   explicit AnalyzedText(SourceText itsSource);
-  // Another text for the same rows, such as a corrected one.
-  AnalyzedText(const AnalyzedText& other, const Text& written);
   AnalyzedText(const AnalyzedText&) = delete;
   AnalyzedText& operator=(const AnalyzedText&) = delete;
 
@@ -54,12 +50,24 @@ class AnalyzedText {
   const std::deque<Node>& Nodes() const { return program.tree.nodes; }  // arguments first
   const std::vector<Statement>& Statements() const { return program.statements; }
   const Node* Clause() const { return clause; }  // null for programs
-  // The column that the node is, or that its variable always contains there. Null for other values.
-  const KnownColumn* ColumnOf(const Node& node) const;
-  // Whether a program reads a name before it assigns a value. Such values are missing, unless it's a column.
-  bool IsReadFirst(const Symbol& symbol) const { return readFirst.contains(&symbol); }
   // Whether the user can correct all of the text. Models keep the formulas of their columns.
   bool IsNew() const { return isNew; }
+
+  // The column that the node is, or that its variable always contains there. Null for other values.
+  const KnownColumn* ColumnOf(const Node& node) const;
+  // Whether the node is a column without values. These are short texts, but get other types from appended
+  // rows.
+  bool IsEmptyColumn(const Node& node) const {
+    return node.symbol && node.symbol->isInput && !columns.contains(node.symbol);
+  }
+  // Whether the node is a variable or column that the program has assigned in no row so far.
+  bool IsUnchanged(const Node& node) const { return unchanged.contains(&node); }
+  // The value that a variable has there in all rows. Returns other nodes unchanged.
+  const Node& SourceOf(const Node& node) const;
+  // The text literal that the node is, or that its variable always contains there. Null for other values.
+  const Node* TextLiteral(const Node& node) const;
+  // Whether the value is written in the text, also as a calculation or by a variable.
+  bool IsConstant(const Node& node) const;
 
   // The kind of a value that is a date, also if it is a variable or a result.
   DateKind DatesOf(const Node& node) const;
@@ -68,49 +76,26 @@ class AnalyzedText {
   bool HasDates(const Node& node) const { return DatesOf(node) != DateKind::None; }
   // Whether the value is in days in some rows and in seconds in others.
   bool HasMixedDates(const Node& node) const { return units.mixed.contains(&node); }
-  // The value that a variable has there in all rows. Returns other nodes unchanged.
-  const Node& SourceOf(const Node& node) const;
-  // The same if its source still has this value at the place of the node.
-  const Node& SourceThere(const Node& node) const;
-  // The text literal that the node is, or that its variable always contains there. Null for other values.
-  const Node* TextLiteral(const Node& node) const;
-
-  // What the texts of this column are. Each column is read only once.
-  const TextValues& TextsOf(const Node& value) const;
   const DateUses& Dates() const;
 
   // Whether the node is in the source, unlike values that the parser adds or copies.
   bool IsWritten(const Node& node) const { return node.position < source.text.size(); }
-  // Whether the value is written in the text, also as a calculation or by a variable.
-  bool IsConstant(const Node& node) const;
-  // Whether it is a column that has other numbers than 0 and 1, so that it isn't a condition.
-  bool HasOtherNumbers(const Node& node) const;
-  bool HasOtherNumbers(const KnownColumn& column) const;
-  // Whether the table has rows that a clause selects. False if that isn't known.
-  bool HasRows(const Text& condition) const;
-  bool HasRows(TextView condition, TextView value) const { return HasRows(Fill(condition, value)); }
-  // Whether a value, as written in clauses, exists in some rows, but in none that this clause selects.
-  bool LacksRows(const Text& value, const Text& condition) const;
-  // Whether no row has this text, a literal, as a value, but some have others.
-  bool LacksText(const Node& value, TextView literal) const;
-  // The value in parentheses for such clauses. Empty if it doesn't only depend on columns.
-  Text InClauses(const Node& value) const;
   // The characters of a literal, variable, element of an array, call or list in the source.
   TextView Spelling(const Node& node) const;
   // The characters of a value with all its operands.
   SourceRange RangeOf(const Node& value) const;
-  TextView Whole(const Node& value) const;                           // without parentheses around it
-  Correction Replace(const Node& value, const Text& instead) const;  // in its parentheses
-  // The text with the correction, ready to be copied. Of long texts, only the line or statement.
-  Text With(const Correction& correction) const;
-  // The same for several corrections in any order. Returns the whole text if they are in different lines or
-  // statements.
-  Text WithAll(std::vector<Correction> corrections) const;
+  TextView Whole(const Node& value) const;  // without parentheses around it
+  // The node, or the one around it if the source has no characters of its own for it: a < b < c, x not in (1)
+  const Node& Located(const Node& part) const;
+  // The value in parentheses for clauses, with the sources of its variables. Empty if it doesn't only depend
+  // on columns.
+  Text InClauses(const Node& value) const;
+  // The same for a condition in which one part has the opposite truth. Rows that meet only one of both are
+  // those for which the part matters.
+  Text WithOpposite(const Node& condition, const Node& part) const;
 
  private:
   void FindSources();
-  // How a value is written with the sources of its variables. Nothing if it doesn't only depend on columns or
-  // is too long.
   std::optional<Text> WithColumns(const Node& value) const;
 
   SourceText source;
@@ -122,17 +107,15 @@ class AnalyzedText {
   std::map<const Symbol*, const KnownColumn*> columns;
   std::deque<AssignedValue> values;
   std::unordered_map<const Node*, const AssignedValue*> sources;  // of variables
-  std::unordered_set<const Node*> outdated;   // variables whose sources have other values by now
-  std::unordered_set<const Node*> unchanged;  // variables and columns that no row has assigned yet
-  std::unordered_set<const Symbol*> readFirst;
+  std::unordered_set<const Node*> unchanged;
   NodeUnits units;
-  mutable std::map<const KnownColumn*, TextValues> texts;
-  mutable std::map<Text, bool> rowsOfClauses;  // whether the table has such rows
   mutable std::optional<DateUses> dates;
 };
 
 DateUses FindDateUses(const AnalyzedText& text);
+bool MeetsDate(const AnalyzedText& text, const Node& literal);  // whether a date can be written in its place
 
+Text NameLiteral(TextView column);  // 'unit price'n
 inline Text InDigits(std::integral auto number) { return FromAscii(std::to_string(number)); }
 
 // Whether the node is one of these operations.
@@ -146,18 +129,25 @@ inline bool IsOrder(const Node& node) {
 inline bool IsComparison(const Node& node) {
   return IsOrder(node) || Is(node, Opcode::IsEqual, Opcode::IsUnequal);
 }
+inline bool IsList(const Node& node) { return Is(node, Opcode::IsAmongNumbers); }
 inline bool IsSum(const Node& node) { return Is(node, Opcode::Add, Opcode::Subtract); }
 inline bool IsProduct(const Node& node) { return Is(node, Opcode::Multiply, Opcode::Divide); }
 inline bool IsJoined(const Node& node) { return node.kind == Node::And || node.kind == Node::Or; }
+inline bool IsLookup(const Node& node) { return Is(node, Opcode::LookUp, Opcode::LookUpText); }
+inline bool IsLiteral(const Node& node) { return node.kind == Node::Text || node.kind == Node::Number; }
+bool IsMissingLiteral(const Node& node);  // a dot
+bool IsTruth(const Node& node);           // whether the result is true or false
 // Whether a comparison is true if the operand is less than the other one, equal to it, or greater.
 std::array<bool, 3> AcceptedOrders(const Node& comparison, std::size_t operand);
-bool IsTruth(const Node& node);        // whether the result is true or false
-bool ConvertsTexts(const Node& node);  // whether an operation calculates with texts, as with numbers
 // Whether the result of an operation is missing, and thus less than all numbers, if an operand is.
 bool KeepsMissing(const Node& node);
 // Whether the value is a sum, minimum or maximum of those operands that aren't missing.
 inline bool LeavesOutMissing(const Node& value) {
   return Is(value, Opcode::AddSkipping, Opcode::Minimum, Opcode::Maximum);
+}
+// year(), month(), day() and weekday()
+inline bool IsOfDates(const Node& call) {
+  return Is(call, Opcode::Year, Opcode::Month, Opcode::Day, Opcode::Weekday);
 }
 // The operands of a comparison or calculation in both orders.
 inline std::array<std::pair<const Node*, const Node*>, 2> BothOrders(const Node& node) {
@@ -186,16 +176,5 @@ bool HasPart(const Node& value, Test test) {
   });
   return isFound;
 }
-inline bool IsLiteral(const Node& node) { return node.kind == Node::Text || node.kind == Node::Number; }
-// Whether a number that meets times may mean days.
-inline bool MayBeDays(const Node& node) {
-  return node.kind == Node::Number && 0 < node.number && node.number <= kMostDays;
-}
-// year(), month(), day() and weekday()
-inline bool IsOfDates(const Node& call) {
-  return Is(call, Opcode::Year, Opcode::Month, Opcode::Day, Opcode::Weekday);
-}
-inline bool IsLookup(const Node& node) { return Is(node, Opcode::LookUp, Opcode::LookUpText); }
-inline bool IsList(const Node& node) { return Is(node, Opcode::IsAmongNumbers); }
 
 }  // namespace zolt::programs

@@ -159,7 +159,9 @@ class DateFinder {
     if (!added.empty()) place.isAlone = true, place.isSubtracted = false;
     if (!place.isCompared && !place.isSubtracted) place.column = ColumnWith(place.hasTimes);
     // Numbers that are added are days unless they are 7 * 86400 or a column, as in '1970-01-01' + seconds.
-    const auto isDay = [](const Node* number) { return MayBeDays(*number); };
+    const auto isDay = [](const Node* number) {
+      return number->kind == Node::Number && 0 < number->number && number->number <= kMostDays;
+    };
     if (place.hasTimes && !hasTime && !added.empty() && std::ranges::all_of(added, isDay)) {
       place.hasTimes = false;
       if (converted.insert(&sum).second) {
@@ -181,10 +183,14 @@ class DateFinder {
     return any;
   }
   void AddList(const Node& list, bool hasTimes) {
-    for (const TextView each : ReadList(analysis.Spelling(list))) {
-      const auto begin = static_cast<std::size_t>(each.data() - text.data());
-      found.places.push_back(
-          {.begin = begin, .end = begin + each.size(), .hasTimes = hasTimes, .isCompared = true});
+    const TextView elements = analysis.Spelling(list);
+    for (Lexer lexer(elements); lexer.Current().kind != Token::End; lexer.Next()) {
+      const std::size_t begin = list.position + lexer.Current().position;
+      if (lexer.Current().kind == Token::TextLiteral)
+        found.places.push_back({.begin = begin,
+                                .end = list.position + lexer.Current().end,
+                                .hasTimes = hasTimes,
+                                .isCompared = true});
     }
   }
   void Insert(std::size_t place, TextView inserted) {
@@ -237,6 +243,11 @@ class DateFinder {
 }  // namespace
 
 DateUses programs::FindDateUses(const AnalyzedText& text) { return DateFinder(text).Find(); }
+
+bool programs::MeetsDate(const AnalyzedText& text, const Node& literal) {
+  const auto& places = text.Dates().places;
+  return std::ranges::find(places, literal.position, &DatePosition::begin) != places.end();
+}
 
 std::vector<DatePosition> ParsedText::FindDates() const { return analysis->Dates().places; }
 

@@ -3,93 +3,28 @@
 #include <cmath>
 
 #include "row_language/checks/checks.h"
-#include "row_language/checks/nearest_name.h"
-#include "row_language/function_names.h"
+#include "row_language/where.h"
 
 namespace zolt::programs {
 namespace {
 
-// All checks of texts that compile, in their order.
-void CheckAll(const AnalyzedText& text) {
-  using CheckNode = void (*)(const AnalyzedText&, const Node&);
-  const auto checkNodes = [&](std::initializer_list<CheckNode> checks) {
-    for (const Node& node : text.Nodes()) {
-      for (const CheckNode check : checks) check(text, node);
-    }
-  };
-  const auto checkAssignments = [&](void (*check)(const AnalyzedText&, const Statement&)) {
-    for (const Statement& statement : text.Statements()) {
-      if (statement.kind == Statement::Assign) check(text, statement);
-    }
-  };
-  checkAssignments(CheckAmpersands);
-  CheckTruths(text);
-  CheckUnits(text);
-  for (const Symbol& symbol : text.Parsed().symbols.InOrder()) CheckName(text, symbol);
-  if (text.IsNew()) {
-    checkNodes({CheckStatistic, CheckDecimals, CheckPosition, CheckJoinForOr});
-    checkAssignments(CheckDeclaredLength);
-    checkAssignments(CheckSeveralAssigned);
-    checkNodes({CheckComparedTruth});
-    CheckConditions(text);
-    checkAssignments(CheckAssignedTruth);
-    CheckTimes(text);
-    CheckOperators(text);
-    CheckConstants(text);
-    CheckPercentages(text);
-    CheckSwap(text);
-  }
-  checkNodes({CheckNamesInFunctions, CheckArgument, CheckCalculatedDate, CheckArithmetic, CheckDatesAsTexts,
-              CheckKey, CheckComparison, CheckMembership});
-  checkAssignments(CheckAssignment);
-  if (text.IsNew()) CheckNumbers(text);
+void Check(const AnalyzedText& text) {
+  if (!text.Compiles()) return ExplainFailure(text);
+  if (text.Dates().mistake) throw Mistake(*text.Dates().mistake);
+  CheckNames(text);
+  if (!text.IsNew()) return;
+  CheckNumbersAsNames(text);
+  CheckSeparators(text);
+  CheckFunctions(text);
+  CheckLogic(text);
+  CheckKinds(text);
 }
-
-[[noreturn]] void RefuseFunction(TextView name) {
-  const Text own(EquivalentName(name)), near = own.empty() ? NearestName(name, FunctionNames()) : own;
-  throw LikelyMistake(U"There is no function ", name, U".",
-                      near.empty() ? Text() : U" Did you mean " + near + U"?");
-}
-
-// Explains why a text doesn't compile, unless the compiler reports the error more precisely.
-void ExplainFailure(const AnalyzedText& text) {
-  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Token &token = lexer.Current(), next = lexer.Peek();
-    const bool isOther = next.kind != Token::Name || IsAmong(next, {"and", "or", "then", "in"});
-    if (token.kind == Token::Name || (!isOther && next.position == token.end))  // also 7a > 20
-      CheckBareName(text, token.position);
-    if (token.kind == Token::TextLiteral && !isOther)  // 'unit price' between 2 and 3
-      CheckNameInQuotes(text, token.text, token.position);
-  }
-  if (const auto foreign = FindForeignOperators(text.Written())) RefuseForeign(text, *foreign);
-  CheckThousands(text);
-  CheckWhere(text);
-  const bool hasStatements = text.Source().purpose != Purpose::Clause;
-  if (const auto foreign = FindForeignPhrase(text.Written(), hasStatements)) RefuseForeign(text, *foreign);
-  const std::optional<CompileError>& failure = text.Failure();
-  if (failure && failure->status == QJ_E_WHERE_UNKNOWN_NAME)
-    RefuseFunction(Lexer(text.Written().substr(failure->position)).Spelling());
-  CheckBareWords(text);
-  if (failure) CheckNewName(text, *failure);
-}
-
-void Check(const AnalyzedText& text) { text.Compiles() ? CheckAll(text) : ExplainFailure(text); }
 
 }  // namespace
 
-bool CheckCorrected(const AnalyzedText& text, const std::vector<Correction>& corrections) {
-  const AnalyzedText corrected(text, Corrected(text.Written(), corrections));
-  constexpr std::size_t kLongest = 2000;  // longer texts have been generated, maybe with hundreds of mistakes
-  if (text.Written().size() <= kLongest) Check(corrected);
-  return corrected.Compiles();
-}
-
-void RefuseForeign(const AnalyzedText& text, const ForeignSyntax& foreign) {
-  if (foreign.corrections.empty()) throw LikelyMistake(foreign.explanation);
-  CheckCorrected(text, foreign.corrections);
-  const Text advice = text.WithAll(foreign.corrections);
-  throw LikelyMistake(foreign.explanation,
-                      foreign.explanation == kSelectRange ? WithWholeDays(text, advice) : advice);
+Text Instead(TextView better, TextView written) {
+  if (written.find(U';') != written.npos) return {};  // of several statements
+  return U" Write " + Text(better) + U" instead of " + Text(written) + U'.';
 }
 
 }  // namespace zolt::programs
@@ -105,7 +40,7 @@ Text SourceText::OwnPrefix() const {
              return column.name.starts_with(prefix);
            });
   };
-  for (int i = 1; isUsed(); ++i) prefix = U"__" + FromAscii(std::to_string(i)) + U'_';
+  for (int i = 1; isUsed(); ++i) prefix = U"__" + InDigits(i) + U'_';
   return prefix;
 }
 
@@ -121,15 +56,26 @@ bool ParsedText::UsesAutomatic(TextView variable) const {
 std::optional<Text> ParsedText::FindMistake() const {
   try {
     Check(*analysis);
-  } catch (LikelyMistake& mistake) {
+  } catch (Mistake& mistake) {
     return std::move(mistake.sentence);
   } catch (const CompileError&) {  // unterminated quotes or comments
   }
   return {};
 }
 
+std::optional<bool> ParsedText::FindFixedTruth() const {
+  const Node* const clause = analysis->Clause();
+  const auto isVariable = [](const Node& part) { return part.kind == Node::Variable; };
+  if (!clause || !analysis->Compiles() || HasPart(*clause, isVariable)) return {};
+  std::shared_ptr<const WhereClause> compiled;
+  const WhereText alone{Source().text, [](TextView) { return std::optional<ValueLocation>(); }};
+  if (CompileWhere({alone}, {&Source().encoding}, compiled).Failed()) return {};
+  return compiled->CreateProgram()->Evaluate(nullptr);
+}
+
 bool LooksLikeDate(double number) {
-  const auto isYear = [](double year) { return year >= kEarliestYear && year <= kLatestYear; };
+  constexpr int kEarliest = 1583, kLatest = 2100;
+  const auto isYear = [](double year) { return year >= kEarliest && year <= kLatest; };
   if (isYear(number)) return true;
   if (number < 1e6) number = 100 * number + 1;  // the first day of a month
   const double year = std::floor(number / 10000), monthAndDay = number - year * 10000;

@@ -1,271 +1,330 @@
-// Finds what may be intended in conditions and programs, but often isn't.
+// Finds what may not be meant in conditions and programs. Each note has a clause that tells in which rows it
+// makes a difference.
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <regex>
+#include <set>
 
+#include "host/api/formats.h"
 #include "row_language/checks/checks.h"
 
-namespace zolt {
+namespace zolt::programs {
 namespace {
+
+class NoteFinder {
+ public:
+  NoteFinder(const AnalyzedText& itsText, std::vector<Note>& itsNotes) : text(itsText), notes(itsNotes) {}
+
+  void Find() {
+    for (const Node& node : text.Nodes()) {
+      part = IsComparison(node) ? &node : nullptr;
+      if (IsList(node)) NoteList(node);
+      if (IsComparison(node)) NoteComparison(node);
+      for (const std::size_t i : {0, 1}) {
+        if (!IsJoined(node)) continue;
+        part = node.arguments[i];
+        NoteFlag(*part);
+      }
+      if (Is(node, Opcode::IsMissingNumber)) tested.insert(node.arguments[0]);
+    }
+    for (const Node& node : text.Nodes()) {
+      if (node.kind == Node::Operation) NoteOperands(node);
+    }
+    for (const Statement& each : text.Statements()) {
+      if (each.kind != Statement::Assign) continue;
+      const KnownColumn* const column = text.ColumnOf(*each.target);
+      if (!column) NoteLength(*each.target, *each.value);
+      if (!each.target->isText && each.value->isText && !text.IsConstant(*each.value))
+        NoteNumber(*each.value, true);
+      if (column && text.Source().purpose == Purpose::Update) NoteChange(*column, *each.value);
+    }
+  }
+
+ private:
+  // Adds a note on a value that only depends on columns. In the clause, # stands for it. A note on a part of
+  // a condition only applies to rows for which this part matters.
+  Note* Add(Note::Kind kind, const Node& value, TextView clause, Text sentence, bool isHarmful = false) {
+    const Text written = text.InClauses(value);
+    if (written.empty()) return nullptr;
+    Text rows;
+    for (const QJChar each : clause) rows.append(each == U'#' ? written : Text(1, each));
+    if (kind == Note::SomeRows && part && text.Clause() && &text.Located(*part) != text.Clause())
+      rows = U'(' + rows + U") and " + text.InClauses(*text.Clause()) + U" ~= " +
+             text.WithOpposite(*text.Clause(), *part);
+    return &notes.emplace_back(Note{kind, std::move(sentence), std::move(rows), isHarmful});
+  }
+
+  // city = 'bonn', code <> '104', status in ('y' 'Y'). If the column has one of all these texts, others may
+  // be missing today.
+  void NoteTexts(const Node& test, const Node& value, const std::vector<TextView>& constants) {
+    const KnownColumn* const column = text.ColumnOf(value);
+    Text any;
+    for (const TextView each : constants) {
+      if (!IsQuoted(each) || KindOfConstant(each) == ConstantKind::Missing) return;
+      any += (any.empty() ? U"# = " : U" or # = ") + Text(each);
+    }
+    Note* const note = column ? Add(Note::NoRow, value, any,
+                                    U"No row has " + column->name + U" = " + Text(constants.front()) + U'.')
+                              : nullptr;
+    if (!note) return;
+    note->column = column->name;
+    note->constant = WithoutQuotes(constants.front());
+    const auto mayBeFalse = [](const Node& each) { return each.kind == Node::Or || each.kind == Node::Not; };
+    note->selectsNone =
+        text.Clause() && !Is(test, Opcode::IsUnequal) && std::ranges::none_of(text.Nodes(), mayBeFalse);
+    const auto known = std::ranges::find(notes, column->name, &Note::column);
+    if (&*known == note) return;
+    known->rows += U" or " + note->rows;
+    notes.pop_back();
+  }
+  // city <> 'bonn' and code not in ('12'), which change the rows with Bonn and 0012
+  void NoteExcluded(const Node& test, const Node& value, const std::vector<TextView>& constants) {
+    if (Is(test, Opcode::IsUnequal) == IsNegated(test)) return;
+    Text texts, numbers;
+    for (const TextView each : constants) {
+      texts += Text(each) + U' ';
+      if (KindOfConstant(each) == ConstantKind::Numeral) numbers += Text(WithoutQuotes(each)) + U' ';
+    }
+    Add(Note::OfChanges, value,
+        U"# not in (" + texts + U") and (lower(#) in (" + FoldCase(texts) + U')' +
+            (numbers.empty() ? U")" : U" or # + 0 in (" + numbers + U"))"),
+        Text(text.Whole(value)) +
+            U" has texts that only differ by capitals or zeros from those that you exclude.",
+        true);
+  }
+  bool IsNegated(const Node& test) const {
+    const Node* inner = &test;
+    bool isNegated = false;
+    for (const Node& node : text.Nodes()) {  // from the inner to the outer ones
+      if (std::ranges::count(node.arguments, inner) == 0) continue;
+      isNegated ^= node.kind == Node::Not;
+      inner = &node;
+    }
+    return isNegated;
+  }
+
+  void NoteList(const Node& list) {
+    std::vector<TextView> constants;
+    const TextView elements = text.Spelling(list);
+    for (Lexer lexer(elements); lexer.Current().kind != Token::End; lexer.Next()) {
+      if (lexer.Current().kind != Token::Symbol)
+        constants.push_back(
+            elements.substr(lexer.Current().position, lexer.Current().end - lexer.Current().position));
+    }
+    const Node& value = *list.arguments[0];
+    for (const TextView each : constants) NotePercentage(value, each);
+    const Node& whole = text.Located(list);
+    const bool isNegated = whole.kind == Node::Not;
+    if (value.isText) {
+      NoteTexts(list, value, constants);
+      NoteExcluded(list, value, constants);
+    }
+    if (text.DatesOf(value) == DateKind::DateTimes)
+      NoteMidnight(whole, value, constants.front(), constants.size() == 1 ? text.Whole(whole) : TextView(),
+                   {isNegated, !isNegated, isNegated});
+  }
+
+  void NoteComparison(const Node& test) {
+    const std::size_t place = text.IsConstant(*test.arguments[0]);
+    const Node &value = *test.arguments[place], &constant = text.SourceOf(*test.arguments[1 - place]);
+    if (text.IsConstant(value)) return;
+    for (const auto& [truth, other] : BothOrders(test)) {  // price = (units > 3)
+      if (IsTruth(*truth) && !IsTruth(*other)) NoteFlag(*other);
+    }
+    if (!text.IsConstant(constant)) return NoteRounding(test);
+    const TextView written = text.Whole(constant);
+    if (value.isText && constant.isText) {
+      if (IsOrder(test)) return NoteOrder(value, WithoutQuotes(written));
+      NoteTexts(test, value, {written});
+      return NoteExcluded(test, value, {written});
+    }
+    if (text.DatesOf(value) == DateKind::DateTimes)
+      NoteMidnight(test, value, written, text.Whole(test), AcceptedOrders(test, place));
+    else
+      value.isText ? NoteNumber(value) : NoteThousands(value, written);
+    NotePercentage(value, written);
+  }
+
+  // share < 5, if no share is over 250%. Growth may well be, and 1.01 is a limit of shares with a tolerance.
+  void NotePercentage(const Node& value, TextView constant) {
+    constexpr double kLimit = 1.1;
+    constexpr int kWidth = 15;  // hides rounding errors
+    const KnownColumn* const column = text.ColumnOf(value);
+    const double number = TextToNumber(ToUtf8(WithoutQuotes(constant))).value_or(0);
+    if (column && column->isPercentage && std::abs(number) >= kLimit)
+      Add(Note::NoRow, value, U"abs(#) > " + FromAscii(NumberToText(std::abs(number) / 2, kWidth)),
+          column->name + U" contains percentages, where 5% is 0.05." +
+              Instead(FromAscii(NumberToText(number / 100, kWidth)), constant),
+          true);
+  }
+
+  // opens >= '9:30' beside 10:00, paid < '2024-03-05' beside 05/03/24
+  void NoteOrder(const Node& value, TextView constant) {
+    const std::size_t digits = std::min(constant.find_first_not_of(U"0123456789"), constant.size());
+    if (digits == 0) return;
+    Add(Note::SomeRows, value,
+        U"1 < index(#, ':') < 7 and (index(#, ':') ~= " + InDigits(digits + 1) +
+            U" or index(upper(#), 'M') > 0)",
+        U"Texts are compared by their characters, so 10:00 is less than 9:05.", true);
+    const bool isYear = LooksLikeDate(TextToNumber(ToUtf8(constant)).value_or(0));
+    if (isYear || constant.find_first_of(U"/.-") < constant.size())
+      Add(Note::SomeRows, value,
+          U"length(#) > 5 and index(#, '/') + index(#, '.') + index(#, '-') > 0 and missing(substr(#, 1, 4) "
+          U"+ 0)",
+          U"Texts are compared by their characters. To compare dates, load the table with --date " +
+              (text.ColumnOf(value) ? text.ColumnOf(value)->name : U"COLUMN") + U'.',
+          true);
+  }
+
+  // at <= '2024-03-31' and at in ('2024-03-31'), which leave out nearly all of this day
+  void NoteMidnight(const Node& test, const Node& value, TextView written, TextView whole,
+                    const std::array<bool, 3>& accepted) {
+    const auto [ifLess, ifEqual, ifGreater] = accepted;
+    const std::optional<std::int32_t> day =
+        written.find(U':') == written.npos ? ReadDay(WithoutQuotes(written)) : std::nullopt;
+    if (!day || (ifLess != ifGreater && ifLess != ifEqual)) return;
+    const Text name(text.Whole(value)), first = QuotedDay(*day), next = QuotedDay(*day + 1),
+                                        all = first + U" <= " + name + U" < " + next;
+    Add(Note::SomeRows, value, first + U" < # < " + next,
+        U"A date without a time means midnight." + (whole.empty()
+                                                        ? Text()
+                                                        : Instead(ifLess && ifEqual ? name + U" < " + next
+                                                                  : ifLess          ? U"not (" + all + U')'
+                                                                  : ifEqual         ? all
+                                                                                    : name + U" >= " + next,
+                                                                  whole)),
+        ifGreater != IsNegated(test));  // selects too many rows
+  }
+
+  // profit > 1.250 beside 12000, since nobody writes the last zero of a decimal
+  void NoteThousands(const Node& value, TextView written) {
+    static const std::regex kGroups(R"(-?[1-9]\d{0,2}\.\d\d0)");
+    const std::string number = ToUtf8(WithoutQuotes(written).substr(0, 12));
+    if (std::regex_match(number, kGroups))
+      Add(Note::SomeRows, value, U"abs(#) >= 1000 and # = floor(#)",
+          Text(written) + U" is " + FromAscii(NumberToText(*TextToNumber(number), 12)) +
+              U". Write thousands without a point.",
+          true);
+  }
+
+  // total <> units * price, which finds equal ones
+  void NoteRounding(const Node& test) {
+    const Node &first = *test.arguments[0], &second = *test.arguments[1];
+    const auto isInexact = [&](const Node& each) {
+      const KnownColumn* const column = text.ColumnOf(each);
+      return IsProduct(each) || Is(each, Opcode::Add, Opcode::AddSkipping) || (column && column->isComputed);
+    };
+    const Text other = text.InClauses(second);
+    const bool areNumbers =
+        !first.isText && !second.isText && !text.HasDates(first) && !text.HasDates(second);
+    if (!areNumbers || other.empty() ||
+        !(HasPart(text.SourceOf(first), isInexact) || HasPart(text.SourceOf(second), isInexact)))
+      return;
+    const Text difference = Is(test, Opcode::IsGreater, Opcode::IsLessOrEqual)   ? U"# - " + other
+                            : Is(test, Opcode::IsLess, Opcode::IsGreaterOrEqual) ? other + U" - #"
+                                                                                 : U"abs(# - " + other + U')';
+    Add(Note::SomeRows, first, U"0 < " + difference + U" < 1e-12 * abs(" + other + U')',
+        U"Some values differ only by rounding errors. To treat them as equal, round both sides: round(" +
+            Text(text.Whole(first)) + U", 0.01)",
+        true);
+  }
+
+  // a and b > 3, where `a` counts as true unless it is 0
+  void NoteFlag(const Node& value) {
+    if (text.ColumnOf(value) && !value.isText)
+      Add(Note::SomeRows, value, U"not missing(#) and not (# in (0 1))",
+          Text(text.Whole(value)) + U" has other values than 0 and 1. It counts as true unless it is 0.",
+          true);
+  }
+
+  // region + code, start > 9 beside 9:30
+  void NoteNumber(const Node& texts, bool isHarmful = false) {
+    if (!text.IsEmptyColumn(texts))
+      Add(Note::NoRow, texts, U"not missing(# + 0)",
+          U"No text in " + Text(text.Whole(texts)) + U" is a number.", isHarmful);
+  }
+
+  // region + code, year(founded), 'Day ' || day, mod(account, 2) for long numbers
+  void NoteOperands(const Node& node) {
+    for (const Node* const each : OperandsAs(OperandKind::Number, node)) {
+      const bool isCalculated = (KeepsMissing(node) || LeavesOutMissing(node)) && !tested.contains(&node);
+      if (!each->isText || text.IsConstant(*each) || !isCalculated) continue;
+      const Text name(text.Whole(*each));
+      NoteNumber(*each);
+      Add(Note::SomeRows, *each, U"abs(# + 0) >= 2 ** 53",
+          U"Calculations lose the last digits of long numbers in " + name + U'.', true);
+    }
+    const Node& first = *node.arguments[0];
+    if (IsLookup(node))
+      Add(Note::NoRow, node, U"not missing(#)", U"No row has a match in " + Text(text.Spelling(node)) + U'.');
+    if (IsSum(node) && ColumnAt(text, node.arguments[1]->position) &&
+        LooksLikeDate(node.arguments[1]->number))
+      Add(Note::NoRow, first, U"1583 <= # <= 2100",
+          Text(text.Spelling(*node.arguments[1])) + U" is read as a number. For the column, write " +
+              NameLiteral(text.Spelling(*node.arguments[1])) + U'.',
+          true);
+    if (IsOfDates(node) && text.ColumnOf(first) && !text.HasDates(first) && !first.isText)
+      Add(Note::NoRow, first, U"year(#) >= 1970", Text(text.Whole(first)) + U" contains numbers, not dates.",
+          true);
+    if (!Is(node, Opcode::Join)) return;
+    for (const Node* const each : OperandsAs(OperandKind::Text, node)) {
+      if (text.Source().isStored && !each->isText && !text.HasDates(*each))
+        Add(Note::SomeRows, *each, U"max(#, -10 * #) >= 1e12",
+            U"In computed columns, numbers with more than 12 digits become texts such as 1.2345679E12." +
+                Instead(U"left(put(" + Text(text.Whole(*each)) + U", BEST22.15))", text.Whole(*each)));
+      if (text.HasDates(*each))
+        Add(Note::SomeRows, *each, U"1",
+            U"\"||\" writes dates as numbers." + Instead(AsText(text, *each), text.Whole(*each)));
+    }
+  }
+
+  // length t $5; t = region
+  void NoteLength(const Node& target, const Node& value) {
+    if (target.symbol && target.symbol->hasLength && target.isText &&
+        TextLength(value) > target.symbol->length)
+      Add(Note::SomeRows, value, U"length(#) > " + InDigits(target.symbol->length),
+          U"Some texts are too long for \"" + target.symbol->name + U"\". Declare a larger length.", true);
+  }
+
+  // price = (units = 3), code = code + 1
+  void NoteChange(const KnownColumn& column, const Node& value) {
+    const Text name = NameLiteral(column.name);
+    const Node* const added = Is(value, Opcode::Add) ? value.arguments[1] : nullptr;
+    if (added && column.hasTimes && text.ColumnOf(*value.arguments[0]) && added->kind == Node::Number &&
+        added->number <= kMostDays)
+      notes.push_back({Note::SomeRows,
+                       U"Numbers that are added to times are seconds. For days, write " +
+                           Text(text.Whole(*added)) + U" * 86400.",
+                       U"1"});
+    if (IsTruth(value) && !column.isText)
+      notes.push_back({Note::SomeRows,
+                       column.name + U" has other numbers than 0 and 1, and would only have these.",
+                       U"not missing(" + name + U") and not (" + name + U" in (0 1))", true});
+    if (column.isText && !value.isText && !IsMissingLiteral(value))
+      notes.push_back({Note::SomeRows, column.name + U" has leading zeros, which numbers lose.",
+                       U"'00' <= " + name + U" < '0:'", true});
+  }
+
+  const AnalyzedText& text;
+  std::vector<Note>& notes;
+  std::set<const Node*> tested;  // values that may be missing
+  const Node* part = nullptr;    // of the condition, on which notes are added
+};
+
+}  // namespace
+}  // namespace zolt::programs
+
+namespace zolt {
 
 using namespace programs;
 
-// bin ~= 'planned bin' and first || "last", which use this text instead of the column
-void NoteNamesInQuotes(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  for (const auto& [value, other] : BothOrders(node)) {
-    const bool isUsed = IsComparison(node) || Is(node, Opcode::Join);
-    if (!isUsed || value->kind != Node::Text || !text.IsWritten(*value) || !text.IsNew()) continue;
-    const TextView written = text.Spelling(*value), name = WithoutQuotes(written);
-    const bool isName = written.front() == U'"' && !name.ends_with(U' ');
-    const KnownColumn* const compared = other ? text.ColumnOf(*other) : nullptr;
-    for (const KnownColumn& column : text.Source().columns) {
-      const bool mayBeIt = isName || (name.find(U' ') != name.npos && column.isText && compared);
-      if (!mayBeIt || &column == compared || FoldCase(column.name) != FoldCase(name)) continue;
-      // Tables may have both: status = "open" beside a column called open.
-      const Text others = other && IsComparison(node) ? text.InClauses(*other) : Text();
-      notes.push_back({.sentence = Text(written) + U" was read as a text. For the column, write: " +
-                                   text.With(text.Replace(*value, NameLiteral(column))),
-                       .rows = others.empty() ? Text() : others + U" = " + Text(written),
-                       .isAbsent = !others.empty()});
-    }
-  }
-}
-
-// A week, month or year. Other numbers may be minutes or hours.
-bool IsPeriod(const Node& node) {
-  const double days = node.kind == Node::Number ? node.number : 0;
-  return days == 7 || (28 <= days && days <= 31) || (365 <= days && days <= 366);
-}
-// 5, 65 * 365.25, 8/24 or minutes / 1440, but not 7 * 24 * 3600
-bool MayBeDays(const AnalyzedText& text, const Node& value) {
-  if (value.kind != Node::Operation) return MayBeDays(value) && text.IsWritten(value);
-  if (value.opcode == Opcode::Divide) {
-    const Node &divided = *value.arguments[0], &by = *value.arguments[1];
-    const bool isOfDay =
-        by.kind == Node::Number && (by.number == 24 || by.number == 1440 || by.number == 86400);
-    return isOfDay || (divided.opcode == Opcode::Divide && MayBeDays(text, divided));
-  }
-  if (value.opcode != Opcode::Multiply) return false;
-  return HasPart(value, IsPeriod) && !HasPart(value, [](const Node& part) {
-           return part.kind == Node::Number && (part.number == 24 || part.number == 60 || part.number > 366);
-         });
-}
-
-// A value without its sign and decimals: the difference in late > 5 and ceil(late) > 5, where late = end -
-// start.
-const Node& WithoutSign(const AnalyzedText& text, const Node& value) {
-  const Node& source = text.SourceOf(value);
-  return Is(source, Opcode::Negate, Opcode::Absolute, Opcode::Ceiling, Opcode::Floor, Opcode::Round)
-             ? WithoutSign(text, *source.arguments[0])
-             : source;
-}
-
-// Whether a value that meets times seems to be in days, also if it is a column of small whole numbers.
-bool AreDays(const AnalyzedText& text, const Node& value) {
-  if (MayBeDays(text, WithoutSign(text, value))) return true;
-  const KnownColumn* const column = text.ColumnOf(value);
-  const Text number = column && !column->isText && !column->isDate ? NameLiteral(*column) : Text();
-  return !number.empty() && text.HasRows(U"# > 0", number) &&
-         !text.HasRows(U"not missing(#) and (# > 31 or # ~= floor(#))", number);
-}
-
-// Whether an operation takes a difference of times for days: late > 5, late in (2 7), late / 7 and late * 24,
-// but not late * 24 / 86400.
-bool TakesDays(const AnalyzedText& text, const Node& operation, const Node* other) {
-  if (IsComparison(operation)) return AreDays(text, *other);
-  if (Is(operation, Opcode::Divide)) return IsPeriod(text.SourceOf(*other));
-  if (Is(operation, Opcode::Multiply)) {
-    const auto isDay = [](const Node& each) { return each.kind == Node::Number && each.number == 86400; };
-    return (other->number == 24 || other->number == 1440) && std::ranges::none_of(text.Nodes(), isDay);
-  }
-  const auto isDay = [](const Constant& each) {
-    const double* const number = std::get_if<double>(&each);
-    return number && 0 < *number && *number <= kMostDays;
-  };
-  return IsList(operation) &&
-         std::ranges::all_of(text.Parsed().tree.lists[static_cast<std::size_t>(operation.constant)], isDay);
-}
-
-// shipped - ordered > 5 and days = shipped - ordered, if the column has days or is a new one with this name
-void NoteDifferences(const AnalyzedText& text, std::vector<Note>& notes) {
-  const auto check = [&](const Node& value, const auto& isInDays) {
-    const Node& difference = WithoutSign(text, value);
-    if (difference.opcode != Opcode::Subtract || text.HasDates(difference)) return;
-    const Node &from = *difference.arguments[0], &to = *difference.arguments[1];
-    const bool haveTimes = std::max(text.DatesOf(from), text.DatesOf(to)) == DateKind::DateTimes;
-    const Text seconds = haveTimes ? text.InClauses(difference) : Text();
-    if (seconds.empty() || !text.IsWritten(from) || !text.IsWritten(to) || !isInDays()) return;
-    notes.push_back({U"Differences of times are in seconds. For days, write: (" + Text(text.Spelling(from)) +
-                         U" - " + Text(text.Spelling(to)) + U") / 86400",
-                     U"abs" + seconds + U" >= 86400"});
-  };
-  for (const Statement& each : text.Statements()) {
-    if (each.kind != Statement::Assign) continue;
-    const Symbol* const variable = each.target->symbol;
-    const bool isCalledDays =
-        variable && !variable->isRead && FoldCase(variable->name).find(U"days") != Text::npos;
-    check(*each.value, [&] { return isCalledDays || AreDays(text, *each.target); });
-  }
-  for (const Node& node : text.Nodes()) {
-    for (const auto& operands : BothOrders(node)) {
-      const Node *const value = operands.first, *const other = operands.second;
-      if (value) check(*value, [&] { return TakesDays(text, node, other); });
-    }
-  }
-}
-
-// mod(account, 2) = 0 and score = account, where accounts have more digits than a number can store
-void NoteLostDigits(const AnalyzedText& text, std::vector<Note>& notes) {
-  const auto check = [&](const Node& number) {
-    const Text value = number.isText && !text.IsConstant(number) ? text.InClauses(number) : Text();
-    if (value.empty()) return;
-    notes.push_back({.sentence = U"Calculations lose the last digits of long numbers in \"" +
-                                 Text(text.Whole(text.SourceOf(number))) + U"\".",
-                     .rows = Fill(U"abs(# + 0) >= 2 ** 53", value),
-                     .refusal = Note::OfChanges});
-  };
-  for (const Node& node : text.Nodes()) {
-    if (!ConvertsTexts(node) || IsTested(text, node)) continue;
-    for (const Node* const operand : OperandsAs(OperandKind::Number, node)) check(*operand);
-  }
-  for (const Statement& each : text.Statements()) {
-    if (each.kind == Statement::Assign && !each.target->isText) check(*each.value);
-  }
-}
-
-// Whether a value is a sum, product, quotient or computed column, which may have rounding errors, unlike
-// region + 0.
-bool MayBeInexact(const AnalyzedText& text, const Node& value) {
-  const auto isInexact = [&](const Node& part) {
-    if (const KnownColumn* const column = text.ColumnOf(part)) return column->isComputed && !column->isText;
-    if (!IsSum(part) && !IsProduct(part) && !Is(part, Opcode::AddSkipping)) return false;
-    const Node& second = *part.arguments[1];
-    return second.kind != Node::Number || (second.number != 0 && second.number != 1);
-  };
-  const Node& source = text.SourceOf(value);
-  return HasPart(source, isInexact) &&
-         !HasPart(source, [&](const Node& part) { return text.HasDates(part); });
-}
-
-// net <> units * price, which finds equal ones, and off = 0.1, which doesn't find 1 - 18 / 20
-void NoteRoundingErrors(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  if (!IsComparison(node) && !IsList(node)) return;
-  const Text list = IsList(node) ? U" in " + Text(text.Spelling(node)) : Text();
-  bool mayDiffer = list.find(U'.') != Text::npos, isZero = false;
-  std::vector<Text> values;
-  std::vector<Correction> corrections;
-  for (const Node* const value : {node.arguments[0], node.arguments[1]}) {
-    if (!value) continue;
-    values.push_back(value->isText || value->isShared ? Text() : text.InClauses(*value));
-    if (values.back().empty() || text.HasDates(*value)) return;
-    if (text.IsConstant(*value)) {
-      const double number = text.SourceOf(*value).number;
-      isZero |= number == 0;
-      mayDiffer |= number != std::floor(number) && !IsOrder(node);
-      continue;
-    }
-    mayDiffer |= MayBeInexact(text, *value);
-    corrections.push_back(text.Replace(*value, U"round(" + Text(text.Whole(*value)) + U", 1e-9)"));
-  }
-  if (!mayDiffer || corrections.empty()) return;
-  const Text &first = values.front(), &second = values.back();
-  Text rows;
-  if (IsList(node)) {
-    rows = U"round(" + first + U", 1e-9)" + list + U" and not (" + first + list + U')';
-  } else {
-    const bool isMore = Is(node, Opcode::IsGreater, Opcode::IsLessOrEqual);
-    const Text difference = !IsOrder(node) ? U"abs(" + first + U" - " + second + U')'
-                            : isMore       ? first + U" - " + second
-                                           : second + U" - " + first;
-    rows = U"0 < " + difference + U" < 5e-10";
-    if (!isZero) rows += U" * min(1, abs(" + second + U")) and abs(" + second + U") > 1e-6";
-  }
-  notes.push_back(
-      {.sentence = U"Some values differ only by rounding errors. To treat them as equal, write: " +
-                   text.WithAll(std::move(corrections)),
-       .rows = RowsThatMatter(text, node, rows, {{&node, rows}}),
-       .refusal = Note::OfChanges});
-}
-
-// The rows in which a sum and the time that it is compared with are a day or more apart, unlike in ended >
-// started + 30 for runs of minutes. All rows for other sums.
-Text DaysApart(const AnalyzedText& text, const Node& sum) {
-  for (const Node& node : text.Nodes()) {
-    if (!IsComparison(node) || (node.arguments[0] != &sum && node.arguments[1] != &sum)) continue;
-    const Text first = text.InClauses(*node.arguments[0]), second = text.InClauses(*node.arguments[1]);
-    if (!first.empty() && !second.empty()) return U"abs(" + first + U" - " + second + U") >= 86400";
-  }
-  return U"1";
-}
-
-// shipped > ordered + 30, shipped > '2005-01-31 10:00' + 30, shipped > ordered + days
-void NoteSumsOfTimes(const AnalyzedText& text, std::vector<Note>& notes) {
-  const auto isTime = [&](const Node& value) {
-    const auto isIt = [&](const DatePosition& each) { return each.begin == value.position && each.hasTimes; };
-    const bool isLiteral = text.TextLiteral(value) && std::ranges::any_of(text.Dates().places, isIt);
-    return isLiteral || text.DatesOf(value) == DateKind::DateTimes;
-  };
-  std::vector<Correction> days;
-  Text rows;
-  for (const Node& node : text.Nodes()) {
-    if (!IsSum(node)) continue;
-    for (const auto& [time, number] : BothOrders(node)) {
-      if (!isTime(*time) || !AreDays(text, *number)) continue;
-      const std::size_t end = text.RangeOf(*number).end;
-      rows += (days.empty() ? U"" : U" or ") + DaysApart(text, node);
-      days.push_back({end, end, U" * 86400"});
-    }
-  }
-  if (days.empty()) return;
-  notes.push_back(
-      {U"Numbers that are added to times are seconds. For days, write: " + text.WithAll(std::move(days)),
-       rows});
-}
-
-// at <= '2024-03-31', which leaves out nearly all of this day
-void NoteWholeDays(const AnalyzedText& text, std::vector<Note>& notes) {
-  WholeDays found = FindWholeDays(text);
-  if (found.corrections.empty()) return;
-  notes.push_back({U"A date without a time means midnight. For whole days, write: " +
-                       text.WithAll(std::move(found.corrections)),
-                   found.rows});
-}
-
-// active = 'true' beside yes and no, which may also be a correction
-void NoteOtherTruths(const AnalyzedText& text, std::vector<Note>& notes) {
-  for (const Statement& each : text.Statements()) {
-    const bool isText = each.kind == Statement::Assign && each.value->kind == Node::Text;
-    const Text word = isText ? FoldCase(text.Source().encoding.Decode(each.value->text)) : Text();
-    const bool isYes = word == U"yes" || word == U"true", isNo = word == U"no" || word == U"false";
-    if (!(isYes || isNo) || !text.ColumnOf(*each.target)) continue;
-    const TextValues values = text.TextsOf(*each.target);
-    const Text& known = isYes ? values.yes : values.no;
-    if (known.empty() || FoldCase(known) == word) continue;
-    notes.push_back({U"Before, \"" + Text(text.Spelling(*each.target)) + U"\" contained " + known +
-                     U" instead of " + word + U'.'});
-  }
-}
-
-// 'Day ' || day, but region || day may be a key
-void NoteConverted(const AnalyzedText& text, const Node& node, std::vector<Note>& notes) {
-  for (const Node* const value : OperandsAs(OperandKind::Text, node)) {
-    if (text.HasDates(*value))
-      notes.push_back(
-          {U"\"||\" writes dates as numbers. To convert them, write: " + ConvertDate(text, *value)});
-  }
-}
-
-}  // namespace
-
 std::vector<Note> ParsedText::FindNotes() const {
+  constexpr std::size_t kLongest = 100'000;  // characters
   std::vector<Note> notes;
-  if (!analysis->Compiles()) return notes;
-  for (const auto find : {NoteSumsOfTimes, NoteDifferences, NoteWholeDays, NoteOrderOfTexts, NoteOtherTruths})
-    find(*analysis, notes);
-  for (const Node& node : analysis->Nodes()) {
-    for (const auto find : {NoteNamesInQuotes, NoteConverted, NoteRoundingErrors})
-      find(*analysis, node, notes);
-  }
-  NoteLostDigits(*analysis, notes);
+  if (!analysis->Compiles() || !analysis->IsNew() || Source().text.size() > kLongest) return notes;
+  FindDoubts(*analysis, notes);
+  NoteFinder(*analysis, notes).Find();
   return notes;
 }
 

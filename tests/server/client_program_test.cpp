@@ -1792,7 +1792,7 @@ TEST_F(ClientProgram, ComparesDates) {
       {"put(day, E8601DA10.) = '2015-02-01'", "2\n"},
       {"day not in ('2015-01-31')", "2\n"},
       {"year(at) = 2015 and day( at ) = 31", "1\n"},
-      {"n = 2015-2-2012", "1\n"}};
+      {"n = 2015 - 2 - 2012", "1\n"}};
   for (const auto& [clause, answer] : cases) {
     EXPECT_EQ(Run("zolt rows t n --csv --where \"" + std::string(clause) + "\" | tail -n +2").text, answer)
         << clause;
@@ -1849,7 +1849,7 @@ TEST_F(ClientProgram, ComparesDatesOfFiles) {
   EXPECT_EQ(Run("zolt load " + file + " t --replace --where \"day < '1980-01-01'\" 2>&1 | grep missing").text,
             "1 of the selected rows has no value in day: missing values are less than all others.\n");
   const Answer refused = Run("zolt load " + file + " t --replace --where \"n > 'A'\"");
-  EXPECT_EQ(refused.text, "\"n\" contains numbers, but \"A\" isn't a number.\n");
+  EXPECT_EQ(refused.text, "n is a number, but 'A' isn't.\n");
   EXPECT_EQ(refused.exitCode, 1);
   EXPECT_THAT(Run("zolt load " + file + " t --replace --text n --where 'n > 1'").text,
               testing::StartsWith("t: 3 rows"));
@@ -1999,45 +1999,31 @@ TEST_F(ClientProgram, SumsOfAmountsDontDependOnTheirOrder) {
   EXPECT_EQ(Run("zolt count sums --where 'debit_sum ~= credit_sum'").text, "0\n");
 }
 
-TEST_F(ClientProgram, AsksForTheMeaningOfNumbers) {
+// A point may separate thousands, if the column has such numbers.
+TEST_F(ClientProgram, TellsHowNumbersAreRead) {
   Run("printf 'account,shop,sales,plan\\n8400,12,950,900\\n8300,14,12000,-9200\\n' > " + file +
       "; zolt load " + file + " t");
   const std::pair<std::string, std::string> kCases[] = {
-      {"count t --where 'sales > 10.000'", "10.000 may mean 10 or 10000. Write one of these.\n"},
-      {"count t --where '2.500 >= sales'", "2.500 may mean 2.5 or 2500. Write one of these.\n"},
-      {"count t --where 'sales = 380-12.000'", "12.000 may mean 12 or 12000. Write one of these.\n"},
-      {"count t --where 'sales = -9.200--30'", "-9.200 may mean -9.2 or -9200. Write one of these.\n"},
-      {"update t 'sales = 1.250'", "1.250 may mean 1.25 or 1250. Write one of these.\n"},
-      {"update t 'sales = -1.240'", "-1.240 may mean -1.24 or -1240. Write one of these.\n"},
-      {"count t --where 'plan < -1.000'", "-1.000 may mean -1 or -1000. Write one of these.\n"},
-      {"count t --where 'sales > 100.000'", "100.000 may mean 100 or 100000. Write one of these.\n"},
-      {"count t --where \"plan in (1 '1.200')\"", "1.200 may mean 1.2 or 1200. Write one of these.\n"},
-      {"count t --where 'abs(shop - plan) > 20.000'", "20.000 may mean 20 or 20000. Write one of these.\n"},
-      {"update t 'sales = sales + 5.000'", "5.000 may mean 5 or 5000. Write one of these.\n"},
-      {"columns t 'thousands = sales / 1.000'", "1.000 may mean 1 or 1000. Write one of these.\n"},
+      {"count t --where 'sales > 10.000'", "10.000 is 10. Write thousands without a point.\n2\n"},
+      {"count t --where '2.500 >= sales'", "2.500 is 2.5. Write thousands without a point.\n0\n"},
+      {"count t --where 'plan < -1.000'", "-1.000 is -1. Write thousands without a point.\n1\n"},
+      {"purge-rows t --where 'abs(shop - plan) > 20.000'",
+       "20.000 is 20. Write thousands without a point.\nNothing was changed.\n"},
       {"count t --where 'sales * 1.100 > 987.654 and shop - 1.000 > 2.500'", "2\n"},
       {"count t --where 'shop > 10.000 and sales > 10.00 and sales > 0.500 and sales > 10.125'", "2\n"},
-      {"derive t 'key = account & shop'",
-       "\"&\" means \"and\". To concatenate texts, write: key = account || shop\n"},
-      {"derive t 'both = account and shop' --csv", "both\n1\n1\n"},
   };
   for (const auto& [command, answer] : kCases) EXPECT_EQ(Run("zolt " + command).text, answer) << command;
-
-  Run("printf 'gross,tare,cost\\n1250.125,10.250,1300\\n9.500,1.000,20\\n' > " + file + "; zolt load " +
-      file + " t --replace");
+  Run("printf 'gross,tare\\n1250.125,10.250\\n9.500,1.000\\n' > " + file + "; zolt load " + file +
+      " t --replace");
   EXPECT_EQ(Run("zolt count t --where 'gross > 10.000 and gross - tare > 10.250'").text, "1\n");
-  EXPECT_EQ(Run("zolt count t --where 'cost - gross > 10.000'").text,
-            "10.000 may mean 10 or 10000. Write one of these.\n");
 }
 
 // The first digits of an account are its class.
 TEST_F(ClientProgram, ComparesCodesByTheirFirstDigits) {
-  Run("printf 'account,salary\\n411000,950\\n445100,1200\\n445710,none\\n707000,2000\\n' > " + file +
-      "; zolt load " + file + " t --text account");
+  Run("printf 'account\\n411000\\n445100\\n445710\\n707000\\n' > " + file + "; zolt load " + file +
+      " t --text account");
   EXPECT_EQ(Run("zolt count t --where \"account >= '445' and account < '446'\"").text, "2\n");
   EXPECT_EQ(Run("zolt count t --where \"'5' > account\"").text, "3\n");
-  for (const std::string clause : {"account < '5000000'", "salary >= '500'"})
-    EXPECT_THAT(Run("zolt count t --where \"" + clause + '"').text, testing::HasSubstr("To compare numbers"));
 }
 
 // The rows to be predicted may lack the column of the response.
@@ -2084,24 +2070,16 @@ TEST_F(ClientProgram, TruncatesLongTextsToTheTerminal) {
   EXPECT_THAT(text, testing::HasSubstr("…  x" + std::string(16, '0') + "…\r\n"));
 }
 
-// The server would accept these requests.
 TEST_F(ClientProgram, RefusesLikelyMistakes) {
   Run("printf 'town,n\\nRome,1\\nOslo,2\\n' > " + file + "; zolt load " + file + " t");
   const std::pair<const char*, const char*> refused[] = {
-      {"count t --where 'town = 5'",
-       "\"town\" contains texts such as \"Oslo\", but is compared with a number. Put text in quotes.\n"},
-      {"count t --where 'town > 5'",
-       "\"town\" contains texts such as \"Oslo\", but is compared with a number.\n"},
+      {"count t --where 'town = 5'", "town is a text. Put texts in quotes.\n"},
       {"derive t 'half = m / 2' --csv", "There is no column m.\n"},
       {"update t 'n = 3; m = 4'", "There is no column m.\n"},
-      {"update t 'town = town + n'",
-       "Arithmetic for column \"town\" uses a text that isn't a number. To concatenate texts, use \"||\".\n"},
-      {"column t \"towns = town + 's'\"",
-       "\"town\" contains texts that aren't numbers. To concatenate texts, write: towns = trim(town) || "
-       "'s'\n"},
-      {"update t 'n = 3' --where \"n > 'x'\"", "\"n\" contains numbers, but \"x\" isn't a number.\n"},
+      {"column t \"towns = town + 's'\"", "'s' isn't a number. To join texts, write || between them.\n"},
+      {"update t 'n = 3' --where \"n > 'x'\"", "n is a number, but 'x' isn't.\n"},
       {"delete-rows t --where \"town = 'Rome' or 'Oslo'\"",
-       "'Oslo' isn't a condition. Write: town = 'Rome' or town = 'Oslo'\n"}};
+       "'Oslo' isn't a condition. Write town in ('Rome' 'Oslo') instead of town = 'Rome' or 'Oslo'.\n"}};
   for (const auto& [words, text] : refused) {
     const Answer answer = Run("zolt " + std::string(words));
     EXPECT_EQ(answer.text, text);
@@ -2109,98 +2087,77 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
   }
   for (const std::string& command : {std::string("delete-rows t"), std::string("purge-rows t"),
                                      std::string("update t 'n = 3'"), "load " + file + " u"}) {
-    const Answer answer = Run("zolt " + command + " --where n > /dev/null");
-    EXPECT_THAT(answer.text,
-                testing::StartsWith("The condition is only \"n\", without a comparison. Put all"));
-    EXPECT_EQ(answer.exitCode, 2);
+    for (const std::string rest : {"n", "n*n"}) {
+      const Answer answer = Run("zolt " + command + " --where " + rest + " > /dev/null");
+      EXPECT_THAT(answer.text, testing::StartsWith("The condition is only \"" + rest +
+                                                   "\", without a comparison. Put all"));
+      EXPECT_EQ(answer.exitCode, 2);
+    }
   }
+  EXPECT_THAT(Run("zolt update t 'town = town + n'").text,
+              testing::EndsWith("uses a text that isn't a number. To concatenate texts, use \"||\".\n"));
   EXPECT_EQ(Run("zolt rows t --csv").text, "town,n\nRome,1\nOslo,2\n");
   EXPECT_EQ(Run("zolt update t \"m = n; n = '1'; if m > '1' then n = ''\" --where \"n < '3'\"").text,
             "t: 2 rows updated.\n");
   EXPECT_EQ(Run("zolt update t \"town = 'Roma'\" --where \"town = 'Rome'\"; zolt rows t town --csv").text,
             "t: 1 row updated.\ntown\nRoma\nOslo\n");
-  Run("zolt update t \"n = 3; if town = 'Oslo' then n = .\"");
-  const std::string note =
-      "1 of the selected rows has no value in n: missing values are less than all others.\n";
-  const std::string change = "zolt update t \"if n < 5 then town = 'Oslo'\" --where ";
-  EXPECT_EQ(Run(change + "\"town = 'Oslo'\"").text, note + "t: 1 row updated.\n");
-  EXPECT_EQ(Run(change + "\"town = 'Roma'\"").text, "t: 1 row updated.\n");
-  EXPECT_EQ(Run(change + "'n < 3'").text, note + "t: 1 row updated.\n");
+}
+
+// The advice must work, and select or leave out exactly the rows without a value.
+TEST_F(ClientProgram, TellsThatMissingValuesMeetAConditionBeforeRowsAreLost) {
+  Run("printf 'town,n\\nRoma,3\\nOslo,\\n' > " + file + "; zolt load " + file + " t");
+  const std::string
+      note = "1 of the selected rows has no value in n: missing values are less than all others.\n",
+      refusal = note +
+                "Nothing was changed. To leave such rows out, write: --where 'n < 5 and not "
+                "missing(n)'\nTo change them, too, write: --where 'n < 5 or missing(n)'\n";
+  EXPECT_EQ(Run("zolt update t \"town = 'Bern'\" --where 'n < 5'").text, refusal);
   EXPECT_EQ(Run("zolt columns t 'few = n < 5'").text, note + "t: 2 rows, 3 columns.\n");
   const std::string derive =
       "zolt derive t \"if n < 5 then less = lookup('t', 'town', 'town', town) = town\"";
   EXPECT_EQ(Run(derive + " --lookup t --csv").text, note + "less\n1\n1\n");
   EXPECT_EQ(Run("zolt delete-rows t --where 'n < 5'").text, note + "t: 2 rows deleted.\n");
   EXPECT_EQ(Run("zolt restore-rows t --where 'n < 5'").text, "t: 2 rows restored.\n");
-  EXPECT_EQ(Run("zolt purge-rows t --where 'n < 5'").text,
-            note +
-                "Nothing was changed. To keep such rows, write: --where '(n < 5) and not missing(n)'\n"
-                "To select only them, write: --where '(n < 5) and (missing(n))'\n");
-  EXPECT_EQ(Run("zolt purge-rows t --where '(n < 5) and not missing(n)'").text, "t: 1 row purged.\n");
-  EXPECT_EQ(Run("zolt purge-rows t --where '(n < 5) and (missing(n))'").text, "t: 1 row purged.\n");
+  EXPECT_EQ(Run("zolt purge-rows t --where 'n < 5'").text, refusal);
+  EXPECT_EQ(Run("zolt purge-rows t --where 'n < 5 and not missing(n)'").text, "t: 1 row purged.\n");
+  EXPECT_EQ(Run("zolt purge-rows t --where 'n < 5 or missing(n)'").text, "t: 1 row purged.\n");
+
+  Run("printf 'a,b\\n1,2\\n,2\\n1,\\n' > " + file + "; zolt load " + file + " two");
+  EXPECT_THAT(
+      Run("zolt purge-rows two --where 'a < 5 and b < 5'").text,
+      testing::HasSubstr("write: --where '(a < 5 and not missing(a)) and (b < 5 and not missing(b))'\n"));
+  EXPECT_EQ(
+      Run("zolt purge-rows two --where '(a < 5 and not missing(a)) and (b < 5 and not missing(b))'").text,
+      "two: 1 row purged.\n");
+}
+
+TEST_F(ClientProgram, TellsThatDatesAreTexts) {
   Run("printf 'sent,fee\\n03/07/2024,none\\n04/07/2024,3\\n' > " + file + "; zolt load " + file + " texts");
   Run("zolt copy texts --into all; zolt columns all 'day = substr(sent, 1, 2)'");
+  const std::string note = "Texts are compared by their characters. To compare dates, load the table with ";
   for (const std::string& command :
        {std::string("purge-rows texts"), std::string("append all --from texts"), "load " + file + " new"}) {
-    const std::string where = "zolt " + command + " --where ";
-    EXPECT_THAT(Run(where + "\"sent < '2024-01-01'\"").text,
-                testing::EndsWith("load the table with --date sent:dmy or --date sent:mdy.\n"));
+    EXPECT_THAT(Run("zolt " + command + " --where \"sent < '2024-01-01'\"").text, testing::HasSubstr(note));
   }
-  // Versions show by 1.9.4 that 1.10.12 isn't a date.
+  EXPECT_EQ(Run("zolt count texts").text, "2\n");
+  // Only the table has this column, which it computes for new rows.
+  EXPECT_EQ(Run("zolt append all --from texts --where 'day < 4'").text, "all: 5 rows, 3 columns.\n");
+  EXPECT_EQ(Run("zolt append all --from texts --where \"day = '03'\"").text, "all: 6 rows, 3 columns.\n");
   Run("printf 'version,paid,at\\n1.9.4,28/11/25,2024-03-15 09:30\\n1.10.12,02/12/25,2024-03-31 16:45\\n"
       "2.0.10,k.A.,2024-04-01\\n' > " +
-      file + "; zolt load " + file +
-      " dated; zolt columns dated \"day = '2024-' || month(at) || '-' || day(at)\"");
-  const std::tuple<std::string, std::string> kDated[] = {
-      {"version >= '2.0.0'", "1\n"},
+      file + "; zolt load " + file + " dated");
+  const std::pair<std::string, std::string> kDated[] = {
       {"version = '1.10.12'", "1\n"},
-      {"paid >= '01/12/25'", "dates, load the table with --date paid:ymd or --date paid:dmy.\n"},
-      {"paid = '2025-11-28'", "\"paid\" contains dates that are written as 28/11/25.\n"},
+      {"paid = '2025-11-28'",
+       "No row has paid = '2025-11-28'. It has texts such as 02/12/25, 28/11/25, k.A..\n0\n"},
       {"paid in ('28/11/25' '29/11/25')", "1\n"},
-      {"day < '2024-03-20'", "load the table with --date day, or compute numbers such as 20240131.\n"},
-      {"day = '2024-3-31'", "1\n"},
       {"at <= '2024-04-01'", "3\n"},
       {"at <= '2024-03-31'",
-       "A date without a time means midnight. For whole days, write: at < '2024-04-01'\n1\n"},
+       "A date without a time means midnight. Write at < '2024-04-01' instead of at <= '2024-03-31'.\n1\n"},
       {"floor(at / 86400) = '2024-03-31'", "1\n"},
   };
   for (const auto& [where, answer] : kDated)
-    EXPECT_THAT(Run("zolt count dated --where \"" + where + "\"").text, testing::EndsWith(answer)) << where;
-  // Only the table has this column, which it computes for new rows.
-  EXPECT_EQ(Run("zolt append all --from texts --where 'day < 4'").text, "all: 3 rows, 3 columns.\n");
-  EXPECT_EQ(Run("zolt append all --from texts --where \"day = '03'\"").text, "all: 4 rows, 3 columns.\n");
-  Run("printf 'a,b\\n1,2\\n,2\\n1,\\n' > " + file + "; zolt load " + file + " two");
-  EXPECT_THAT(Run("zolt purge-rows two --where 'a < 5 and b < 5'").text,
-              testing::EndsWith("--where '(a < 5 and b < 5) and not missing(a) and not missing(b)'\n"
-                                "To select only them, write: --where '(a < 5 and b < 5) and (missing(a) or "
-                                "missing(b))'\n"));
-  EXPECT_EQ(Run("zolt purge-rows two --where '(a < 5 and b < 5) and (missing(a) or missing(b))'").text,
-            "two: 2 rows purged.\n");
-}
-
-// The suggested programs compute what was meant.
-TEST_F(ClientProgram, SuggestsProgramsForTexts) {
-  Run("printf 'First Name,last,vip,paid\nAnna,Lee,yes,\nBob,Ray,yes,yes\nCy,Fox,,yes\n' > " + file +
-      "; zolt load " + file + " t");
-  const std::pair<const char*, const char*> cases[] = {
-      {"r = substr('First Name'n, 0, 2)", "An\nBo\nCy\n"},
-      {"r = substr('First Name'n, -3)", "nna\nBob\nCy\n"},
-      {"r = 'First Name'n & ' ' & last", "Anna Lee\nBob Ray\nCy Fox\n"},
-      {"r = 'First Name'n&last", "AnnaLee\nBobRay\nCyFox\n"},
-      {"r = vip & last", "yesLee\nyesRay\nFox\n"},
-      {"r = (vip = 0)", "0\n0\n1\n"},
-  };
-  for (const auto& [program, values] : cases) {
-    const Answer refused = Run("zolt derive t \"" + std::string(program) + '"');
-    EXPECT_EQ(refused.exitCode, 1) << program;
-    const std::string suggested = refused.text.substr(refused.text.find("rite: ") + 6);
-    EXPECT_EQ(Run("zolt derive t \"" + suggested + "\" --csv").text, "r\n" + std::string(values)) << program;
-  }
-  EXPECT_EQ(Run("zolt derive t 'r = vip & paid' --csv").text, "r\n0\n1\n0\n");
-  Run("zolt delete-rows t --where 'missing(vip) or missing(paid)'");  // later rows may contain `no`
-  EXPECT_THAT(Run("zolt derive t 'r = vip & paid'").text, testing::EndsWith("r = vip = 'yes' & paid\n"));
-  EXPECT_EQ(Run("zolt update t \"vip = 'true'\"").text,
-            "Before, \"vip\" contained yes instead of true.\nt: 1 row updated.\n");
+    EXPECT_EQ(Run("zolt count dated --where \"" + where + "\"").text, answer) << where;
 }
 
 // A column without values has the type of texts.
@@ -2209,67 +2166,48 @@ TEST_F(ClientProgram, LeavesMissingValuesMissing) {
   const std::pair<const char*, const char*> cases[] = {
       {"count t --where 'discount > 0 or discount in (1 2)'", "0\n"},
       {"density t discount", "No row has a value in \"discount\".\n"},
-      {"column t \"sort = kind; if id = 2 then sort = .\"",
-       "For a missing text, write: sort = kind; if id = 2 then sort = ''\n"},
   };
   for (const auto& [words, text] : cases) EXPECT_EQ(Run("zolt " + std::string(words)).text, text);
+  // The server would write "." into the rows.
+  EXPECT_THAT(Run("zolt column t \"sort = kind; if id = 2 then sort = .\"").text, testing::HasSubstr("''"));
   EXPECT_EQ(Run("zolt update t 'discount = discount * 2; if id = 2 then kind = .'; zolt rows t --csv").text,
             "t: 2 rows updated.\nid,kind,discount\n1,a,\n2,,\n");
 }
 
-// R and Python write TRUE and True. As texts, all of these are true.
-TEST_F(ClientProgram, SuggestsTheTextsOfTrueAndFalse) {
-  Run("printf 'name,late flag,wind,note,paid\\nAmy,True,3,hurricane,Yes\\nBob,False,5,storm,No\\n"
-      "Cy,NA,5,storm,\\n' > " +
-      file + "; zolt load " + file + " t; zolt copy t --where 'wind > 9' --into none");
+// R and Python write TRUE and True, which become texts.
+TEST_F(ClientProgram, TellsWhichTextsAColumnHas) {
+  Run("printf 'name,late flag,wind\\nAmy,True,3\\nBob,False,5\\nCy,,5\\n' > " + file + "; zolt load " + file +
+      " t; zolt copy t --where 'wind > 9' --into none");
+  const std::string noCondition =
+                        "'late flag'n is a text, not a condition. Write for example: 'late flag'n = 'yes'\n",
+                    noText = "No row has late flag = 'yes'. It has texts such as False, True.\n";
   const std::pair<std::string, std::string> kCases[] = {
-      {"count t --where \"not 'late flag'n\"", "not 'late flag'n = 'True'"},
-      {"rows t --where \"'late flag'n\"", "'late flag'n = 'True'"},
-      {"delete-rows t --where \"'late flag'n = FALSE\"", "'late flag'n = 'False'"},
-      {"update t \"'late flag'n = TRUE\"", "'late flag'n = 'True'"},
-      {"derive t \"if 'late flag'n == 1 then x = 1\"", "if 'late flag'n = 'True' then x = 1"},
-      {"columns t \"x = wind * 'late flag'n\"", "x = wind * ('late flag'n = 'True')"},
-      {"append none --from t --where \"not 'late flag'n\"", "not 'late flag'n = 'True'"},
-      {"load " + file + " new --where \"not 'late flag'n\"", "not 'late flag'n = 'True'"},
-      {"count t --where 'paid and wind > 3'", "paid = 'Yes' and wind > 3"},
-      {"load " + file + " new --where 'not paid'", "not paid = 'Yes'"},
-      {"columns t 'label = name + note'", "label = trim(name) || note"},
-      {"load " + file + " new --where 'name or note + 1 > 0'",
-       "\"note\" contains texts that aren't numbers."},
-      {"count t --where 'note = win'", "note = \"win\""},
-      {"count t --where note = \"it's\"", "--where \"note = 'it''s'\""},
+      {"count t --where \"not 'late flag'n\"", noCondition},
+      {"append none --from t --where \"'late flag'n and wind > 3\"", noCondition},
+      {"load " + file + " new --where \"not 'late flag'n\"", noCondition},
+      {"count t --where \"'late flag'n = 'yes'\"", noText + "0\n"},
+      {"load " + file + " new --where \"'late flag'n = 'yes'\"",
+       "new: 0 rows, 3 columns.\nNo row has late flag = 'yes'.\n"},
+      {"count t --where \"'late flag'n = TRUE\"", "There is no column TRUE. Put text in quotes.\n"},
+      {"count t --where \"'late flag'n = 'TRUE'\"", "No row has late flag = 'TRUE'. Did you mean True?\n0\n"},
+      {"purge-rows t --where \"not ('late flag'n = 'true' or missing('late flag'n))\"",
+       "No row has late flag = 'true'. Did you mean True?\n'late flag'n has texts that only differ by "
+       "capitals or "
+       "zeros from those that you exclude.\nNothing was changed.\n"},
+      {"count t --where \"'late flag'n = 'True' or missing('late flag'n)\"", "2\n"},
   };
-  for (const auto& [command, correction] : kCases) {
-    const Answer answer = Run("zolt " + command);
-    EXPECT_THAT(answer.text, testing::EndsWith(correction + '\n')) << command;
-    EXPECT_NE(answer.exitCode, 0) << command;
-  }
-  EXPECT_EQ(Run("zolt count t --where \"'late flag'n = 'True' or missing('late flag'n)\"").text, "2\n");
+  for (const auto& [command, told] : kCases) EXPECT_EQ(Run("zolt " + command).text, told) << command;
+  Run("printf 'id,paid\\n1,Y\\n2,N\\n' > " + file + "; zolt load " + file + " t --replace");
+  EXPECT_EQ(Run("zolt purge-rows t --where 'paid and id < 9'").text,
+            "paid is a text, not a condition. Write for example: paid = 'yes'\n");
+  EXPECT_THAT(Run("zolt count t --where name = \"it's\"").text,
+              testing::EndsWith("--where \"name = 'it''s'\"\n"));
 }
 
-// The names of the columns are keywords, and only the selected rows matter.
-TEST_F(ClientProgram, ChecksTheTextsOfTheRowsThatAConditionIsAbout) {
-  Run("printf 'in,or\\n12,TRUE\\nx,new\\n' > " + file + "; zolt load " + file +
-      " t; zolt copy t --into some");
-  Run("zolt update some \"or = ''\"; zolt delete-rows t --where \"in = '12'\"");
-  EXPECT_EQ(Run("zolt count t --where 'or and not missing(in)'").text, "1\n");
-  EXPECT_EQ(Run("zolt restore-rows t --where 'in + 0 = 12'").text, "t: 1 row restored.\n");
-  EXPECT_EQ(Run("zolt delete-rows t --where \"or = 'new'\"; zolt append t --from some --where 'not or'").text,
-            "t: 1 row deleted.\nt: 3 rows, 2 columns.\n");
-}
-
-// Only some rows are marked, so the column is a condition.
-TEST_F(ClientProgram, AcceptsMarksAsConditions) {
-  Run("printf 'late,n\nTRUE,1\n,2\nTRUE,3\n' > " + file + "; zolt load " + file + " t");
-  EXPECT_EQ(Run("zolt count t --where 'late and n > 1'; zolt count t --where 'not late'").text, "1\n1\n");
-  EXPECT_EQ(Run("zolt load " + file + " new --where 'late and n > 1'").text, "new: 1 row, 2 columns.\n");
-  EXPECT_EQ(Run("zolt update t 'late = TRUE'").text,
-            "\"late\" contains the text TRUE. Write: late = 'TRUE'\n");
-  EXPECT_EQ(Run("zolt count t --where late").text, "\"late\" contains the text TRUE. Write: late = 'TRUE'\n");
-  // Later rows may contain FALSE.
-  Run("zolt copy t --where 'late and n = 1' --into first");
-  EXPECT_THAT(Run("zolt columns first 'x = 0; if late then x = n'").text,
-              testing::EndsWith("Write: x = 0; if late = 'TRUE' then x = n\n"));
+TEST_F(ClientProgram, ComparesColumnsWithNamesOfOperators) {
+  Run("printf 'in,or\\n12,TRUE\\nx,new\\n' > " + file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("zolt count t --where \"or = 'new' and not missing(in)\"").text, "1\n");
+  EXPECT_EQ(Run("zolt count t --where 'in + 0 = 12 or missing(or)'").text, "1\n");
 }
 
 // Programs contain formulas for computed columns, which the scored table may also have.
@@ -2526,7 +2464,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
        "--number 'my load'.\n"},
       {"printf 'k,frost\\n1,WAHR\\n2,FALSCH\\n3,WAHR\\n' > " + file + "; zolt load " + file +
            " days; zolt count days --where 'not frost'",
-       1, "Write for example: not frost = 'WAHR'\n"},
+       1, "frost is a text, not a condition. Write for example: frost = 'yes'\n"},
       {"zolt assess s k = none", 1, "No row has a value in \"none\".\n"},
       {"zolt join s --with s:none=k --into u", 1, "No row has a value in \"none\".\n"},
       {"zolt join s --with s:k=none --into u", 1, "No row has a value in \"none\".\n"},

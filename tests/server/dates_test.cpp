@@ -34,11 +34,7 @@ TEST_F(Dates, ReportTimesThatAreSortedAsTexts) {
   const std::string report = Run("zolt load " + file + " shifts").text, start = "conditions: ";
   EXPECT_THAT(report, testing::HasSubstr("Times in start are texts"));
   EXPECT_EQ(Run("zolt count shifts --where \"start >= '9:00'\"").text,
-            "Texts are compared by their characters, so 10:00 is less than 9:05. Write: "
-            "(substr('0', index(start, ':') - 1) || start) >= '09:00'\n");
-  EXPECT_EQ(
-      Run("zolt count shifts --where \"(substr('0', index(start, ':') - 1) || start) >= '09:00'\"").text,
-      "2\n");
+            "Texts are compared by their characters, so 10:00 is less than 9:05.\n1\n");
   Run(report.substr(report.find(start) + start.size()));
   EXPECT_EQ(Run("zolt count shifts --where \"start >= '09:00'\"").text, "2\n");
   EXPECT_EQ(Run("zolt count shifts --where '\"\" < start < end'").text, "3\n");
@@ -78,18 +74,18 @@ TEST_F(Dates, HaveTheSamePeriodsInAllCommands) {
 }
 
 // Each value is compared with those below it: less, equal or greater. Minus signs are combinations that are
-// refused. A date counts as its midnight, and numbers are allowed if they are near the dates in the table.
+// refused. A date counts as its midnight.
 TEST_F(Dates, AreComparedWithAllKindsOfValues) {
   constexpr std::pair<std::string_view, std::string_view> kValues[] = {
-      {"day", "<>-=<-=<=<-=-"},
-      {"time", ">->=-><>=---"},
-      {"n", "-<<--<--=<<"},
+      {"day", "<--=<-=<=<---"},
+      {"time", "-->=-><>=---"},
+      {"n", ">-->----=<<"},
       {"t", "--=>->>>--"},
-      {"d", "<-=<=<-=-"},
+      {"d", "<-=<=<---"},
       {"s", "-><>=---"},
       {"w", ">->>>--"},
-      {"c", "<=<<--"},
-      {"day + 1", ">>->-"},
+      {"c", "<=<<<<"},
+      {"day + 1", ">>---"},
       {"'2024-01-11'", "<<--"},
       {"'2024-01-11 09:00'", "<--"},
       {"'5'", "--"},
@@ -215,7 +211,7 @@ TEST_F(Dates, AreKnownInVariables) {
     EXPECT_EQ(shown, variable + ' ' + values + ' ') << program;
   }
   EXPECT_THAT(Show("derive r \"if n = 1 then lim = '2015-01-01'; else lim = '2015-01-10'; gap = day - lim\""),
-              testing::HasSubstr("begin with: lim = day;"));
+              testing::Not(testing::StartsWith("lim,gap")));  // lim is a text, so there would be no results
 }
 
 TEST_F(Dates, CanBeLookedUp) {

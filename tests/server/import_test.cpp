@@ -192,7 +192,7 @@ TEST_F(Imports, ResultsBecomeInputs) {
        "No row has a match in names_of_all_the_codes: number there and x here have no value in common.\n"},
       {"derive t \"name = lookup('names_of_all_the_codes', 'name', 'number', x)\" --only name --csv "
        "--lookup names_of_all_the_codes 2>&1 | head -1",
-       "No row has a match in names_of_all_the_codes: number there and x here have no value in common.\n"},
+       "No row has a match in lookup('names_of_all_the_codes', 'name', 'number', x).\n"},
       {"join t --with names_of_all_the_codes:x,y=number,name --into r 2>&1 | tail -2",
        "zolt columns names_of_all_the_codes \"key = number || '|' || name\"\n"
        "Then use --with names_of_all_the_codes:key\n"},

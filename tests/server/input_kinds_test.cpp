@@ -1,5 +1,5 @@
-// Commands tell dates, dates with times, numbers and amounts in texts apart where no formula shows what is
-// meant, and recognize conditions that the shell has divided.
+// Commands tell dates, dates with times, numbers and texts apart, and recognize conditions that the shell has
+// divided.
 #include "tests/server/client_program.h"
 
 namespace zolt {
@@ -76,64 +76,28 @@ TEST_F(InputKinds, ConditionsOfAppendedRowsAreAboutTheTarget) {
     EXPECT_THAT(Show("zolt append target --from " + sources), testing::StartsWith(result)) << sources;
 }
 
-// Formulas must not take such numbers for others, and their advice must work.
-TEST_F(InputKinds, AmountsMayHaveStayedTexts) {
-  std::ofstream(file) << "id;plan;paid;euro;way;area;scale;code;weight;lab;room;time;drug\n"
-                         "1;12500;12.700;12.700 €;85 km;85m²;0 - none;05;12.5;1.25;R 9;1h 5m;6-MP\n"
-                         "2;1100;1.300;1.300 €;100 km;100m²;4;11;1.250;<0.1;R 12;2h;none\n"
-                         "3;980;-;980 €;8 km;8m²;10 - all;04;k.A.;1.125;R 7;45m;6-MP\n"
-                         "4;2000;2.100;-;unknown;20m²;5;12;2;7;R 30;1h;none\n";
+// Numbers beside units or other texts. The advice leads to the right answer.
+TEST_F(InputKinds, TextsMayContainNumbers) {
+  std::ofstream(file) << "id;code;weight;way;euro\n1;05;12.5;85 km;12.700 €\n2;11;1.25;100 km;1.300 €\n"
+                         "3;04;k.A.;8 km;980 €\n4;12;2;unknown;-\n";
   Show("zolt load " + file + " t --replace --text code,weight");
-  const std::string load = "To read numbers, load the table with --number ",
-                    compare = "Texts are compared by their characters. To compare numbers, write: ",
-                    number = "substr(way, 1, index(way || ' ', ' ') - 1)", way = number + " + 0",
-                    area = "substr(area, 1, index(area || 'm²', 'm²') - 1) + 0",
-                    scale = "substr(scale, 1, index(scale || ' ', ' ') - 1) + 0";
   const std::pair<std::string, std::string> kCases[] = {
-      {"columns t 'rest = plan - paid'", load + "paid.\n"},
-      {"update t 'plan = paid' --where 'id = 1'", load + "paid.\n"},
-      {"count t --where 'paid > plan'", load + "paid.\n"},
-      {"count t --where 'paid + 0 > plan'", load + "paid.\n"},
-      {"count t --where 'missing(paid + 0)'", "1\n"},
-      {"count t --where 'euro > 2000'", load + "euro.\n"},
-      {"count t --where \"euro > '2000'\"", load + "euro.\n"},
-      {"columns t 'rest = plan - euro'", load + "euro.\n"},
-      {"count t --where 'way > 20'", "write: " + way + " > 20\n"},
-      {"count t --where \"way > '20 km'\"", compare + way + " > 20\n"},
-      {"count t --where \"'20' < way\"", compare + "20 < " + way + '\n'},
-      {"count t --where \"way = '8 km'\"", "1\n"},
-      {"count t --where 'way = 8'", "write: " + way + " = 8\n"},
-      {"count t --where \"" + way + " > 20\"", "2\n"},
-      {"columns t 'half = way / 2'", "To convert them, write: half = " + number + " / 2\n"},
-      {"count t --where 'way + 0 > 20'", "To convert them, write: " + way + " > 20\n"},
-      {"count t --where \"" + number + " / 2 > 10\"", "2\n"},
-      {"count t --where 'weight = 1.25'", "To compare numbers, write: weight + 0 = 1.25\n"},
-      {"count t --where 'area > 20'", "write: " + area + " > 20\n"},
-      {"count t --where \"" + area + " > 20\"", "2\n"},
-      {"count t --where 'scale <= 5'",
-       "such as \"0 - none\", but is compared with a number. To compare numbers, write: " + scale +
-           " <= 5\n"},
-      {"count t --where \"" + scale + " <= 5\"", "3\n"},
-      {"count t --where 'code = 5'", "Write '05' instead of 5.\n"},
-      {"count t --where 'id < 4 and code in (5 11 7)'", "Write '05' instead of 5.\n"},
-      {"count t --where 'code = 11'", "Put text in quotes.\n"},
+      {"count t --where 'code = 5'", "code is a text. Put texts in quotes.\n"},
+      {"count t --where \"code = '5'\"", "No row has code = '5'. It has texts such as 04, 05, 11, 12.\n0\n"},
+      {"count t --where \"code = '05'\"", "1\n"},
       {"count t --where 'code > 5'", "2\n"},
-      {"count t --where 'room > 10'", "write: substr(room, 3) + 0 > 10\n"},
-      {"count t --where 'substr(room, 3) + 0 > 10'", "2\n"},
-      {"count t --where 'time > 1'", "contains texts such as \"1h\", but is compared with a number.\n"},
+      {"count t --where 'weight = 1.25'", "weight is a text. Put texts in quotes.\n"},
       {"count t --where 'weight + 0 > 1.5'", "2\n"},
-      {"count t --where \"drug >= '6-MP'\"", "4\n"},
-      {"count t --where 'lab + 0 > 1.2'", "2\n"},
+      {"count t --where 'way > 20'", "No text in way is a number.\n0\n"},
+      {"derive t 'half = way / 2' --where 'id = 1' --csv", "No text in way is a number.\nhalf\n\"\"\n"},
+      {"count t --where \"substr(way, 1, index(way, ' ') - 1) + 0 > 20\"", "2\n"},
+      {"count t --where \"way = '8 km'\"", "1\n"},
   };
-  for (const auto& [command, result] : kCases)
-    EXPECT_THAT(Run("zolt " + command).text, testing::EndsWith(result)) << command;
-  for (const std::string condition : {"paid > 2000", "euro > 2000", "way > 20", "code = 5"}) {
-    EXPECT_THAT(Run("zolt load " + file + " u --where '" + condition + "'").text,
-                testing::ContainsRegex("--number|write: substr|Write '05' instead"))
-        << condition;
-  }
-  Show("zolt load " + file + " t --replace --decimal , --number paid,euro");
-  EXPECT_EQ(Show("zolt count t --where 'paid > plan'; zolt count t --where 'euro > 2000'"), "3\n1\n");
+  for (const auto& [command, result] : kCases) EXPECT_EQ(Run("zolt " + command).text, result) << command;
+  EXPECT_THAT(Run("zolt load " + file + " u --where 'euro > 2000'").text,
+              testing::EndsWith("No text in euro is a number.\n"));
+  Show("zolt load " + file + " t --replace --decimal , --number euro");
+  EXPECT_EQ(Show("zolt count t --where 'euro > 2000'"), "1\n");
 }
 
 // A model of days must not take seconds for days. The input has the name of a keyword.
@@ -218,31 +182,25 @@ TEST_F(InputKinds, ObjectivesMayContainDates) {
   EXPECT_THAT(Show("zolt optimize t \"_objfnc_ = -((day > '2024-01-12') - m)**2\" --csv | cut -d, -f 1-2"),
               testing::MatchesRegex("Parameter,Estimate\nm,0.333333333[0-9]*\n"));
   EXPECT_EQ(Show("zolt optimize t \"_objfnc_ = -(day > 'soon') * m**2\""),
-            "\"soon\" isn't a date. Write dates as '2005-01-31'.\n");
+            "'soon' isn't a date. Write dates as '2005-01-31'.\n");
 }
 
 TEST_F(InputKinds, DatesWithoutQuotesArentDivisions) {
   const std::string clause = "zolt count t --where 'day > ";
   EXPECT_EQ(Show(clause + "2024/01/12'"), Show(clause + "\"2024-01-12\"'"));
   for (const std::string date : {"1/12/2024", "2024-02-30"})
-    EXPECT_EQ(Show(clause + date + '\''), '"' + date + "\" isn't a date. Write dates as '2005-01-31'.\n");
+    EXPECT_EQ(Show(clause + date + '\''), date + " isn't a date. Write dates as '2005-01-31'.\n");
 }
 
-// What may be intended isn't refused.
-TEST_F(InputKinds, UnitsOfDatesAreNoted) {
-  const std::string inSeconds =
-      "Differences of times are in seconds. For days, write: (at - '2024-01-10') / 86400\n";
+TEST_F(InputKinds, TimesAreInSeconds) {
   const std::pair<std::string, std::string> kCases[] = {
       {"count t --where 'at - day > 5'", "3\n"},
-      {"count t --where \"at - '2024-01-10' > 5\"", inSeconds + "3\n"},
+      {"count t --where \"at - '2024-01-10' > 5\"", "3\n"},
       {"count t --where '(at - day) / 86400 > 0.5'", "2\n"},
-      {"derive t \"slow = at - '2024-01-10' > 5\" --csv", inSeconds + "slow\n1\n1\n1\n"},
-      {"columns t \"slow = at - '2024-01-10' > 5\"", inSeconds + "t: 3 rows, 6 columns.\n"},
       {"derive t 'label = \"Day \" || day' --where 'n = 1' --csv",
-       "\"||\" writes dates as numbers. To convert them, write: put(day, E8601DA10.)\nlabel\nDay 23386\n"},
+       "\"||\" writes dates as numbers. Write put(day, E8601DA10.) instead of day.\nlabel\nDay 23386\n"},
       {"derive t 'label = \"Day \" || put(day, E8601DA10.)' --where 'n = 1' --csv",
        "label\nDay 2024-01-11\n"},
-      {"load " + file + " u --where \"at - '2024-01-10' > 5\"", "u: 3 rows, 5 columns.\n" + inSeconds},
       {"count t --where \"at >= '2024-01-14' - 2\"", "2\n"},
       {"count t --where '2024/01/10 + 2 <= at < 1 + 2024-01-12'", "1\n"},
       {"update t \"at = '2024-01-10' + 3\" --where \"at > '2024-01-13' - 1 * 3600\"", "t: 1 row updated.\n"},
@@ -250,21 +208,6 @@ TEST_F(InputKinds, UnitsOfDatesAreNoted) {
       {"derive t \"hours = (at - ('2024-01-10' + 2)) / 3600\" --where 'n > 1' --csv", "hours\n21\n24\n"},
   };
   for (const auto& [words, result] : kCases) EXPECT_EQ(Show("zolt " + words), result) << words;
-}
-
-TEST_F(InputKinds, LongNumbersInTextsOfComputedColumnsAreNoted) {
-  Show("zolt derive t 'code = 4001234567890 + n' --keep n --into codes");
-  const std::string whole = "left(put(code, BEST22.15))";
-  EXPECT_EQ(
-      Show("zolt columns codes 'key = code || n'"),
-      "In computed columns, numbers with more than 12 digits become texts such as 1.2345679E12. To keep "
-      "all digits, write: " +
-          whole + "\ncodes: 3 rows, 3 columns.\n");
-  EXPECT_EQ(Show("zolt columns codes 'key = " + whole + " || n' --replace; zolt rows codes key --csv"),
-            "codes: 3 rows, 3 columns.\nkey\n40012345678911\n40012345678922\n40012345678933\n");
-  EXPECT_EQ(
-      Show("zolt columns codes 'short = n || n'; zolt derive codes 'key2 = code || n' --where 'n = 1' --csv"),
-      "codes: 3 rows, 4 columns.\nkey2\n40012345678911\n");
 }
 
 TEST_F(InputKinds, ColumnsAloneAreConditionsIfTheyMarkRows) {
@@ -282,8 +225,7 @@ TEST_F(InputKinds, ColumnsAloneAreConditionsIfTheyMarkRows) {
       {"copy t --where n*late > /dev/stdout --into big", "The condition is only \"n*late\", without a"},
       {"count t --where late*2 > /dev/stdout", "The condition is only \"late*2\", without a comparison."},
       {"count t --where late*/*", "unterminated comment"},
-      {"count t --where first*first", "1\n"},
-      {"rows t --where side", "\"side\" contains the texts b and a, which both count as true."},
+      {"rows t --where side", "The condition is only \"side\", without a comparison."},
       {"append t --from t --where n", "The condition is only \"n\", without a comparison."},
       {"rows t --where side = b", "quotes, and texts in single quotes: --where \"side = 'b'\"\n"},
       {"rows t n --where late = 1", "quotes, and texts in single quotes: --where \"late = 1\"\n"},
@@ -298,7 +240,7 @@ TEST_F(InputKinds, ColumnsAloneAreConditionsIfTheyMarkRows) {
 
 TEST_F(InputKinds, ConditionsThatAreTheSameForAllRowsChangeNone) {
   const std::string always = "The condition is true for all rows.";
-  for (const std::string condition : {"1", "1 = 1", "n = n", "n = 2 or 2 > 1"}) {
+  for (const std::string condition : {"1", "1 = 1", "not (2 < 1)"}) {
     const std::string where = " --where '" + condition + "'";
     EXPECT_EQ(Show("zolt count t" + where), always + "\n3\n") << condition;
     for (const std::string command : {"delete-rows t", "purge-rows t", "update t 'n = 5'"})

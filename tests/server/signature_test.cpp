@@ -38,6 +38,7 @@ class SignatureTest : public ServerTest {
     Start({.signingKey = key});
     RowLayout layout;
     for (const TextView name : {U"id", U"age", U"salary"}) layout.AddNumVar(name);
+    layout.AddChrVar(U"town", 4);
     auto table = std::make_shared<ServerTable>();
     table->name = "STAFF";
     table->wideName = U"STAFF";
@@ -46,7 +47,8 @@ class SignatureTest : public ServerTest {
     table->file = std::make_shared<TableFile>(layout.RowLength(), noLimit);
     for (int id = 0; id < 100; ++id) {
       ASSERT_TRUE(
-          table->file->AddBufToFile(RowWriter(layout).Add(id).Add(id).Add(1000 - 10 * id).Take()).Ok());
+          table->file->AddBufToFile(RowWriter(layout).Add(id).Add(id).Add(1000 - 10 * id).Add("Bern").Take())
+              .Ok());
     }
     auto keys = std::make_shared<PublishedKeys>();
     ASSERT_TRUE(keys->Create(*host, directory.u32string(), "STAFF").Ok());
@@ -289,10 +291,21 @@ TEST_F(SignatureTest, LimitsChanges) {
         .action = header.action, .tableName = "STAFF", .rowFilter = U"salary < 100", .columns = columns};
     EXPECT_TRUE(Begin(connection, header, MakeToken(kKey, terms), {}).Ok());
   };
-  const auto update = [&](TextView columns, TextView program) {
+  // `length`: the new length of the texts in `town`, unless it is 0.
+  const auto update = [&](TextView columns, TextView program, std::int32_t length = 0) {
     Connection connection(address);
     begin(connection, MakeHeader(action::update, "STAFF"), columns);
-    connection.Write(QJPLIM_APPEND_PARMS{.options = QJPLIM_APPEND_PARMS::kProgram});
+    QJPLIM_APPEND_PARMS parameters{.options = QJPLIM_APPEND_PARMS::kProgram};
+    if (length > 0) {
+      parameters.options |= QJPLIM_APPEND_PARMS::kLengths;
+      parameters.nameCount = parameters.offsetCount = 1;
+      parameters.namesLength = 5;
+    }
+    connection.Write(parameters);
+    if (length > 0) {
+      connection.WriteText({U"town\0", 5});
+      connection.Write(std::array{0, length});
+    }
     connection.Write(static_cast<std::int32_t>(program.size()));
     connection.WriteText(program);
     return connection.ReadStatus().status;
@@ -300,14 +313,18 @@ TEST_F(SignatureTest, LimitsChanges) {
   EXPECT_EQ(update(some, U"salary = 5000"), ZOLT_E_VAR_NOT_GRANTED);
   EXPECT_EQ(update(some, U"age = salary"), ZOLT_E_VAR_NOT_GRANTED);
   EXPECT_TRUE(update(some, U"age = -1").Ok());
-  std::int64_t changed = 0;
-  EXPECT_TRUE(Count(MakeToken(kKey, {.action = action::numRows}), U"age = -1", U"x = 1", changed).Ok());
-  EXPECT_EQ(changed, 9);
+  EXPECT_EQ(update(some, U"age = -1", 9), ZOLT_E_VAR_NOT_GRANTED);
+  EXPECT_TRUE(update({}, U"town = 'New York'", 9).Ok());
+  for (const TextView where : {U"age = -1", U"town = 'New York'"}) {
+    std::int64_t changed = 0;
+    EXPECT_TRUE(Count(MakeToken(kKey, {.action = action::numRows}), where, U"x = 1", changed).Ok());
+    EXPECT_EQ(changed, 9);
+  }
 
   const auto append = [&](TextView columns) {
     Connection connection(address);
     begin(connection, MakeHeader(action::appendTable, "STAFF"), columns);
-    connection.Write(QJPLIM_APPEND_PARMS{.rowLength = 24});
+    connection.Write(QJPLIM_APPEND_PARMS{.rowLength = 40});
     return connection.ReadStatus().status;
   };
   EXPECT_EQ(append(some), ZOLT_E_VAR_NOT_GRANTED);  // whole rows have all columns

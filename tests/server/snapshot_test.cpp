@@ -88,12 +88,12 @@ TEST_P(SnapshotTest, RequestsCanAcceptOtherRowsButNotOtherTables) {
   }
   EXPECT_EQ(AskFormulas(command, "T").size(), 1u);  // asks all processes
   Replace(1);
-  EXPECT_THROW(AskNumRows(command, {"T"}), TableChanged);
+  EXPECT_THROW(AskNumRows(command, {"T", U"x > 1"}), TableChanged);  // others have been counted
   snapshot.lastChange = {};
   AddTable("OLDER", {{U"x", {1, 2}}});
-  EXPECT_EQ(AskNumRows(command, {"T"}), 40);
+  EXPECT_EQ(AskNumRows(command, {"T", U"x > 2"}), 40);
   AskRename(address, "OLDER", "T", {.mayReplace = true});
-  EXPECT_THROW(AskNumRows(command, {"T"}), TableChanged);
+  EXPECT_THROW(AskNumRows(command, {"T", U"x > 3"}), TableChanged);
 }
 
 // The new table would lack what other clients have changed.

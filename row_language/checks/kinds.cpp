@@ -1,0 +1,217 @@
+// Finds values that can't be meant beside each other, such as a number beside a date. One table decides that
+// for all constants.
+#include <algorithm>
+
+#include "host/api/formats.h"
+#include "row_language/checks/checks.h"
+
+namespace zolt::programs {
+namespace {
+
+enum class Verdict : std::uint8_t { Fine, NoNumber, NoDate, NoTime, NeedsQuotes, IsCalculated };
+using enum Verdict;
+
+// What a constant is beside a number, a text, a date, and a date with a time.
+constexpr Verdict kVerdicts[][9] = {
+    // .  18           0104         18-64         2024-03       '18'    '2024-03-05' '9:30'    'East'
+    {Fine, Fine, Fine, IsCalculated, IsCalculated, Fine, NoNumber, NoNumber, NoNumber},
+    {Fine, NeedsQuotes, NeedsQuotes, NeedsQuotes, NeedsQuotes, Fine, Fine, Fine, Fine},
+    {Fine, NoDate, NoDate, NoDate, NoDate, NoDate, Fine, NoDate, NoDate},
+    {Fine, NoDate, NoDate, NoDate, NoDate, NoDate, Fine, NoTime, NoDate},
+};
+
+// How a value meets another one.
+struct Meeting {
+  TextView whole{};  // the comparison or list
+  bool isNegated = false;
+  bool isOrder = false;  // < or >=, for which texts are converted to numbers
+};
+
+// Columns have dates also where they are assigned.
+DateKind DatesOf(const AnalyzedText& text, const Node& value) {
+  const KnownColumn* const column = text.ColumnOf(value);
+  return column ? UnitOf(*column).kind : text.DatesOf(value);
+}
+
+// age = 18-64
+void CheckRange(const TextView value, TextView constant, const Meeting& how) {
+  const std::optional<WrittenRange> range =
+      how.whole.empty() || how.isOrder ? std::nullopt : ReadRange(constant);
+  if (!range) return;
+  const Text all = range->from + U" <= " + Text(value) + U" <= " + range->to;
+  throw Mistake(constant, U" is read as a calculation.",
+                Instead(how.isNegated ? U"not (" + all + U')' : all, how.whole));
+}
+
+void CheckConstant(const AnalyzedText& text, const Node& value, TextView constant, const Meeting& how) {
+  const DateKind dates = DatesOf(text, value);
+  const std::size_t row = dates == DateKind::DateTimes ? 3 : dates == DateKind::Dates ? 2 : value.isText;
+  const TextView name = text.Whole(value);
+  if (row == 0) CheckRange(name, constant, how);
+  switch (kVerdicts[row][static_cast<std::size_t>(KindOfConstant(constant))]) {
+    case Fine:
+      if (row == 1 && !how.isOrder && constant == U"." && !how.whole.empty())
+        throw Mistake(name, U" is a text.", Instead(U"''", U"."));
+      if (IsOfDates(text.SourceOf(value)) && constant.find(U'/') != constant.npos)
+        break;  // month(when) = 12/1
+      return;
+    case NoNumber: throw Mistake(name, U" is a number, but ", constant, U" isn't.");
+    case NoDate: throw Mistake(constant, U" isn't a date. Write dates as '2005-01-31'.");
+    case NoTime:
+      throw Mistake(name, U" is a date. To compare times of the day, write for example: 9 * 3600 <= mod(",
+                    name, U", 86400) < 17 * 3600");
+    case NeedsQuotes:
+      if (text.ColumnOf(value) && !how.isOrder && !text.IsEmptyColumn(value))
+        throw Mistake(name, U" is a text. Put texts in quotes.");
+      return;
+    case IsCalculated: break;
+  }
+  throw Mistake(constant,
+                U" is read as a calculation. Write dates as '2005-01-31', texts in quotes, and "
+                U"calculations with blanks around their signs.");
+}
+
+[[noreturn]] void RefuseAsText(const AnalyzedText& text, const Node& date) {
+  throw Mistake(text.Whole(date), U" is a date, not a text. For its text, write for example: ",
+                AsText(text, date));
+}
+
+// Whether a value is certainly no date, unlike round(day) + 1.
+bool IsNumber(const AnalyzedText& text, const Node& value) {
+  const Node& source = text.SourceOf(value);
+  const auto mayBeDate = [&](const Node& part) {
+    return text.HasDates(part) || part.kind == Node::Element || (part.symbol && !text.ColumnOf(part)) ||
+           (text.TextLiteral(part) && MeetsDate(text, part));
+  };
+  const bool isDifference = Is(source, Opcode::Subtract) && text.HasDates(*source.arguments[0]) &&
+                            text.HasDates(*source.arguments[1]);
+  return isDifference || IsOfDates(source) || !HasPart(source, mayBeDate);
+}
+
+// price > 'x', when > founded, region = when
+void CheckPair(const AnalyzedText& text, const Node& value, const Node& other, const Meeting& how = {}) {
+  const auto isDate = [&](const Node& part) { return text.TextLiteral(part) && MeetsDate(text, part); };
+  if (text.IsConstant(value) || (DatesOf(text, value) == DateKind::None && isDate(other))) return;
+  if (text.IsConstant(other)) {
+    const Node& constant = text.SourceOf(other);
+    const auto isText = [](const Node& part) { return part.kind == Node::Text; };
+    if (IsLiteral(constant) || !HasPart(constant, isText))
+      return CheckConstant(text, value, text.Whole(constant), how);
+    return VisitOperands(constant, [&](const Node& part) {  // '2024-03-01' + 30
+      if (isText(part)) CheckConstant(text, value, text.Spelling(part), how);
+      return true;
+    });
+  }
+  const bool isDateAlone = DatesOf(text, value) != DateKind::None && DatesOf(text, other) == DateKind::None;
+  if (!isDateAlone || text.IsEmptyColumn(other)) return;
+  const TextView date = text.Whole(value), name = text.Whole(other);
+  if (other.isText && other.kind == Node::Variable && !text.ColumnOf(other))
+    throw Mistake(name, U" contains text. To make it a date, begin with: ", name, U" = ", date, U";");
+  if (other.isText && !how.whole.empty()) RefuseAsText(text, value);
+  if (other.isText || IsNumber(text, other))
+    throw Mistake(date, U" is a date, but ", name, other.isText ? U" is a text." : U" is a number.");
+}
+
+// month(when) in (1-3), region in ('East' 5)
+void CheckList(const AnalyzedText& text, const Node& list) {
+  const Node& value = *list.arguments[0];
+  const SourceRange range = text.RangeOf(value);
+  const TextView elements = text.Spelling(list),
+                 whole = text.Written().substr(range.begin, list.position + elements.size() - range.begin);
+  const bool isNegated = Lexer(whole.substr(range.end - range.begin)).Current().Is("not");
+  if (HasRange(elements)) {
+    CheckRange(text.Whole(value), elements, {whole, isNegated});
+    throw Mistake(U"A list can't contain ranges or calculations: ", elements);
+  }
+  for (Lexer lexer(elements); lexer.Current().kind != Token::End; lexer.Next()) {
+    if (lexer.Current().kind != Token::Symbol)
+      CheckConstant(text, value, lexer.Spelling(), {whole, isNegated});
+  }
+}
+
+// 'x' + region, index(when, '2024'), index(code, 004), 2025 - when
+void CheckOperands(const AnalyzedText& text, const Node& node) {
+  for (const Node* const each : OperandsAs(OperandKind::Number, node)) {
+    const Node* const literal = text.IsWritten(*each) ? text.TextLiteral(*each) : nullptr;
+    if (!literal || MeetsDate(text, *each)) continue;
+    CheckNameInQuotes(text, *literal);
+    const ConstantKind kind = KindOfConstant(text.Whole(*literal));
+    if (kind == ConstantKind::Date)
+      throw Mistake(U"Dates can only be compared with date columns and subtracted from them: ",
+                    text.Whole(*literal));
+    if (kind != ConstantKind::Numeral && kind != ConstantKind::Missing)
+      throw Mistake(text.Whole(*literal), U" isn't a number. To join texts, write || between them.");
+  }
+  for (const Node* const each : OperandsAs(OperandKind::Text, node)) {
+    const TextView written = text.IsConstant(*each) ? text.Whole(*each) : TextView();
+    if (text.HasDates(*each) && text.IsWritten(node)) RefuseAsText(text, *each);
+    if (KindOfConstant(written) == ConstantKind::Code)
+      throw Mistake(written, U" is read as a number.", Instead(InQuotes(written), written));
+  }
+  const auto& [first, second, third] = node.arguments;
+  const bool isChoice = Is(node, Opcode::Minimum, Opcode::Maximum);
+  const bool isDifference = Is(node, Opcode::Subtract);
+  if (isChoice || (isDifference && second->isText)) CheckPair(text, *first, *second);
+  if (isChoice || (isDifference && text.HasDates(*second))) CheckPair(text, *second, *first);
+}
+
+void CheckAssigned(const AnalyzedText& text, const Node& target, const Node& value) {
+  const KnownColumn* const column = text.ColumnOf(target);
+  const TextView written = text.IsConstant(value) ? text.Whole(text.SourceOf(value)) : TextView();
+  const ConstantKind kind = KindOfConstant(written);
+  if (!column && kind == ConstantKind::Code)
+    throw Mistake(written, U" is read as a number.", Instead(InQuotes(written), written));
+  if (!column && kind == ConstantKind::Written && std::ranges::count(written, U'/') == 2)
+    throw Mistake(written, U" isn't a date. Write dates as '2005-01-31'.");
+  if (target.isText && text.HasDates(value)) RefuseAsText(text, value);
+  if (text.Source().isStored && target.isText && IsMissingLiteral(value))
+    throw Mistake(text.Whole(target), U" is a text.", Instead(U"''", U"."));
+  if (!target.isText && Is(value, Opcode::Join) &&
+      text.IsConstant(*value.arguments[1]))  // price = price || 0
+    throw Mistake(
+        U"\"||\" joins texts. To replace missing values, write for example: if missing(price) then price = "
+        U"0");
+  if (!column) return;
+  CheckPair(text, target, value);
+  if (DatesOf(text, target) == DateKind::Dates && text.DatesOf(value) == DateKind::DateTimes)
+    throw Mistake(text.Whole(target), U" contains dates without times.",
+                  Instead(U"floor((" + Text(text.Whole(value)) + U") / 86400)", text.Whole(value)));
+}
+
+// 'unit price' > 3, age >= 18 <= 64
+void CheckConstants(const AnalyzedText& text, const Node& first, const Node& second) {
+  for (const Node* const each : {&first, &second}) {
+    if (each->kind == Node::Text) CheckNameInQuotes(text, *each);
+  }
+  const bool areLiterals = first.kind != Node::Variable && second.kind != Node::Variable;
+  if (areLiterals && (first.isShared || first.isText != second.isText))
+    throw Mistake(text.Whole(first), U" is compared with ", text.Whole(second),
+                  U", which are both constants.");
+}
+
+}  // namespace
+
+Text AsText(const AnalyzedText& text, const Node& date) {
+  const bool hasTimes = DatesOf(text, date) == DateKind::DateTimes;
+  return U"put(" + Text(text.Whole(date)) + (hasTimes ? U", E8601DT19.)" : U", E8601DA10.)");
+}
+
+void CheckKinds(const AnalyzedText& text) {
+  for (const Node& node : text.Nodes()) {
+    const auto& [first, second, third] = node.arguments;
+    if (IsList(node)) {
+      CheckList(text, node);
+    } else if (IsComparison(node)) {
+      const Meeting how{text.Whole(node), Is(node, Opcode::IsUnequal), IsOrder(node)};
+      for (const auto& [value, other] : BothOrders(node)) CheckPair(text, *value, *other, how);
+      if (text.IsConstant(*first) && text.IsConstant(*second)) CheckConstants(text, *first, *second);
+    } else if (node.kind == Node::Operation) {
+      CheckOperands(text, node);
+    }
+  }
+  for (const Statement& each : text.Statements()) {
+    if (each.kind == Statement::Assign) CheckAssigned(text, *each.target, *each.value);
+  }
+}
+
+}  // namespace zolt::programs

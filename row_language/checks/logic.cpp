@@ -1,0 +1,186 @@
+// Finds operands of `and`, `or` and `not` that aren't conditions, such as 'West' in region = 'East' or
+// 'West', and conditions that are true for all rows or for none.
+#include <algorithm>
+#include <array>
+#include <functional>
+#include <optional>
+
+#include "host/api/missing.h"
+#include "row_language/checks/checks.h"
+
+namespace zolt::programs {
+namespace {
+
+// A comparison with a constant, also behind `not`.
+struct Limit {
+  const Node *value = nullptr, *constant = nullptr;  // null for other conditions
+  std::array<bool, 3> meets{};  // whether values below, at and above the constant meet it
+
+  bool IsEquality() const { return value && meets.front() == meets.back(); }
+};
+Limit ReadLimit(const AnalyzedText& text, const Node& condition) {
+  if (condition.kind == Node::Not) {
+    Limit limit = ReadLimit(text, *condition.arguments[0]);
+    std::ranges::transform(limit.meets, limit.meets.begin(), std::logical_not());
+    return limit;
+  }
+  const auto& [first, second, third] = condition.arguments;
+  if (!IsComparison(condition) || text.IsConstant(*first) == text.IsConstant(*second)) return {};
+  const bool isReversed = text.IsConstant(*first);
+  return {isReversed ? second : first, isReversed ? first : second, AcceptedOrders(condition, isReversed)};
+}
+// The condition before `and` or `or`, of several ones the last.
+const Node& ConditionBefore(const AnalyzedText& text, const Node& joined) {
+  const Node& left = *joined.arguments[0];
+  const auto [begin, end] = text.RangeOf(left);
+  const bool isEnclosed = text.Whole(left).size() < end - begin;
+  return left.kind == joined.kind && !isEnclosed ? *left.arguments[1] : left;
+}
+
+// Columns of 0 and 1 are conditions, and so are these numbers. Sums are only if they count conditions.
+bool MayBeCondition(const AnalyzedText& text, const Node& node) {
+  if (IsTruth(node)) return true;
+  if (text.IsConstant(node)) return node.kind == Node::Number && (node.number == 0 || node.number == 1);
+  return !node.isText && !text.HasDates(node) &&
+         (!(IsSum(node) || IsProduct(node)) || HasPart(node, IsTruth));
+}
+
+void CheckCondition(const AnalyzedText& text, const Node& operand) {
+  if (MayBeCondition(text, operand) || text.IsEmptyColumn(operand)) return;
+  const TextView written = text.Whole(operand);
+  if (operand.isText && !text.IsConstant(operand))
+    throw Mistake(written, U" is a text, not a condition. Write for example: ", written, U" = 'yes'");
+  throw Mistake(written, U" isn't a condition.");
+}
+
+// region = 'East' or 'West' or 'North'. But generated conditions may end with ... and 1.
+void CheckElement(const AnalyzedText& text, const Node& joined) {
+  const Node *before = &joined, *const last = joined.arguments[1];
+  Text list;
+  for (; before->kind == joined.kind && text.IsConstant(*before->arguments[1]); before = before->arguments[0])
+    list.insert(0, U' ' + Text(text.Whole(*before->arguments[1])));
+  if (before->kind == joined.kind) before = before->arguments[1];
+  const Limit limit = ReadLimit(text, *before);
+  const bool fits = limit.IsEquality() && limit.constant->isText == last->isText;
+  if (list.empty() || !fits || !(IsLiteral(*last) || Is(*last, Opcode::Negate))) return;
+  const std::size_t begin = text.RangeOf(*before).begin;
+  throw Mistake(text.Whole(*last), U" isn't a condition.",
+                Instead(Text(text.Whole(*limit.value)) + (limit.meets[1] ? U" in (" : U" not in (") +
+                            Text(text.Whole(*limit.constant)) + list + U')',
+                        text.Written().substr(begin, text.RangeOf(*last).end - begin)));
+}
+
+// The value of a constant such as -5 or 2 / 100.
+std::optional<double> NumberOf(const AnalyzedText& text, const Node& constant) {
+  const Node& source = text.SourceOf(constant);
+  if (source.kind == Node::Number)
+    return IsMissing(source.number) ? std::nullopt : std::optional(source.number);
+  const std::optional<double> first =
+                                  source.arguments[0] ? NumberOf(text, *source.arguments[0]) : std::nullopt,
+                              second = source.arguments[1] ? NumberOf(text, *source.arguments[1]) : 0;
+  if (!first || !second) return {};
+  if (Is(source, Opcode::Negate)) return -*first;
+  return Is(source, Opcode::Divide) ? std::optional(*first / *second) : std::nullopt;
+}
+
+// The order of the constants of two limits. Texts have that of their characters only if they are equally
+// long.
+std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Limit& second) {
+  const std::optional<double> a = NumberOf(text, *first.constant), b = NumberOf(text, *second.constant);
+  if (a && b) return (*a > *b) - (*a < *b);
+  const Node *const x = text.TextLiteral(*first.constant), *const y = text.TextLiteral(*second.constant);
+  const bool areEqualities = first.IsEquality() && second.IsEquality();
+  if (!x || !y || !(areEqualities || x->text.size() == y->text.size())) return {};
+  return (x->text > y->text) - (x->text < y->text);
+}
+
+// region <> 'East' or region <> 'West', age > 65 and age < 18, which the other operator makes a condition
+void CheckOperator(const AnalyzedText& text, const Node& joined) {
+  const Limit a = ReadLimit(text, ConditionBefore(text, joined)), b = ReadLimit(text, *joined.arguments[1]);
+  const bool haveSame = a.value && b.value && text.Whole(*a.value) == text.Whole(*b.value);
+  const std::optional<int> order = haveSame ? Order(text, a, b) : std::nullopt;
+  if (!order) return;
+  bool isAlways = true, isNever = true;
+  for (int value = 0; value <= 4; ++value) {  // below, between and above the constants
+    const auto meets = [&](const Limit& limit, int constant) {
+      return limit.meets[static_cast<std::size_t>(1 + (value > constant) - (value < constant))];
+    };
+    const bool meetsA = meets(a, *order > 0 ? 3 : 1), meetsB = meets(b, *order < 0 ? 3 : 1);
+    isAlways &= meetsA || meetsB;
+    isNever &= !(meetsA && meetsB);
+  }
+  const bool isOr = joined.kind == Node::Or;
+  if (isAlways == isNever || !(isOr ? isAlways : isNever)) return;
+  const SourceRange begin = text.RangeOf(ConditionBefore(text, joined)),
+                    end = text.RangeOf(*joined.arguments[1]);
+  throw Mistake(text.Written().substr(begin.begin, end.end - begin.begin),
+                isOr ? U" is true for all rows. Did you mean \"and\"?" : U" is true for no row.");
+}
+
+// (price and cost) > 3, select (price); when (price > 3)
+void CheckTruth(const AnalyzedText& text, const Node& test) {
+  for (const auto& [truth, other] : BothOrders(test)) {
+    if (IsTruth(*truth) && !text.IsConstant(*other) && text.Whole(test).find(U';') != TextView::npos)
+      throw Mistake(U"Conditions in when (...) need a \"select;\" without a value.");
+    const std::optional<double> number = IsTruth(*truth) ? NumberOf(text, *other) : std::nullopt;
+    if (number && *number != 0 && *number != 1)
+      throw Mistake(text.Whole(*truth), U" is true or false, but never ", text.Whole(*other), U".");
+  }
+}
+
+// price < 3 || price > 9, where || joins 3 and `price`, since it has a higher precedence than comparisons
+void CheckJoin(const AnalyzedText& text, const Node& node) {
+  const auto isVariable = [](const Node& part) { return part.kind == Node::Variable; };
+  const auto isForOr = [&](const auto& operands) {
+    const auto& [joined, other] = operands;
+    return joined && Is(*joined, Opcode::Join) && text.Written()[text.RangeOf(*joined).begin] != U'(' &&
+           (joined->isShared || !HasPart(*joined, isVariable) || (other && !other->isText));
+  };
+  const bool joinsConditions =
+                 Is(node, Opcode::Join) && (IsTruth(*node.arguments[0]) || IsTruth(*node.arguments[1])),
+             isOperand =
+                 (IsComparison(node) || IsList(node)) && std::ranges::any_of(BothOrders(node), isForOr);
+  if (joinsConditions || isOperand) throw Mistake(U"\"||\" joins texts. Between conditions, write \"or\".");
+}
+
+// start = end; end = start, and low = min(low, high); high = max(low, high)
+void CheckSwap(const AnalyzedText& text, const Statement& before, const Statement& each) {
+  const auto isOther = [](const Node& part) {
+    return part.kind != Node::Variable && !Is(part, Opcode::Minimum, Opcode::Maximum);
+  };
+  const auto reads = [&](const Statement& one, const Statement& other) {
+    return text.ColumnOf(*one.target) && !HasPart(*one.value, isOther) &&
+           HasPart(*one.value, [&](const Node& part) { return part.symbol == other.target->symbol; });
+  };
+  const bool areAssigned = before.kind == Statement::Assign && each.kind == Statement::Assign;
+  if (!areAssigned || before.target->symbol == each.target->symbol || !reads(before, each) ||
+      !reads(each, before))
+    return;
+  const TextView first = text.Spelling(*before.target);
+  throw Mistake(first, U" already has its new value there. Begin with old = ", first, U"; and use that.");
+}
+
+}  // namespace
+
+void CheckLogic(const AnalyzedText& text) {
+  const std::vector<Statement>& statements = text.Statements();
+  for (std::size_t i = 1; i < statements.size(); ++i) CheckSwap(text, statements[i - 1], statements[i]);
+  if (text.Clause()) CheckCondition(text, *text.Clause());
+  for (const Statement& each : text.Statements()) {
+    if (each.kind == Statement::JumpIf) CheckCondition(text, *each.value);
+  }
+  for (auto node = text.Nodes().rbegin(); node != text.Nodes().rend(); ++node) {  // the outer ones first
+    if (IsJoined(*node)) CheckElement(text, *node);
+  }
+  for (const Node& node : text.Nodes()) {
+    CheckJoin(text, node);
+    if (IsComparison(node)) CheckTruth(text, node);
+    if (IsJoined(node)) CheckOperator(text, node);
+    if (!IsJoined(node) && node.kind != Node::Not) continue;
+    for (const Node* const each : node.arguments) {
+      if (each) CheckCondition(text, *each);
+    }
+  }
+}
+
+}  // namespace zolt::programs

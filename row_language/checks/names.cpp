@@ -1,0 +1,148 @@
+// Finds unknown names, and names without the necessary quotes.
+#include <algorithm>
+#include <vector>
+
+#include "host/api/language.h"
+#include "row_language/checks/checks.h"
+#include "row_language/checks/nearest_name.h"
+
+namespace zolt::programs {
+namespace {
+
+bool IsPlainName(TextView name) {
+  const auto isPart = [](QJChar each) {
+    return IsAsciiLetter(each) || IsAsciiDigit(each) || each == U'_' || each >= 0x80;
+  };
+  return !name.empty() && !IsAsciiDigit(name.front()) && std::ranges::all_of(name, isPart);
+}
+
+// region = East, but not shop = 'East'
+bool IsComparedWithTexts(const AnalyzedText& text, const Symbol& symbol) {
+  const auto isIt = [&](const auto& operands) {
+    const auto& [value, other] = operands;
+    return value->isText && !IsLiteral(*value) && other->symbol == &symbol;
+  };
+  return std::ranges::any_of(text.Nodes(), [&](const Node& node) {
+    return IsComparison(node) && std::ranges::any_of(BothOrders(node), isIt);
+  });
+}
+
+// Whether a value is needed of a variable that never has one there, as in half = half / 2. Functions such as
+// sum() and missing() leave out missing values.
+bool IsNeededUnset(const AnalyzedText& text, const Symbol& symbol) {
+  const auto isIt = [&](const Node* each) {
+    return each && each->symbol == &symbol && text.IsUnchanged(*each);
+  };
+  const auto clears = [&](const Statement& each) {  // price = half
+    return each.kind == Statement::Assign && text.ColumnOf(*each.target) && isIt(each.value);
+  };
+  return std::ranges::any_of(text.Statements(), clears) ||
+         std::ranges::any_of(text.Nodes(), [&](const Node& node) {
+           return (KeepsMissing(node) || IsComparison(node)) && std::ranges::any_of(node.arguments, isIt);
+         });
+}
+
+// Leaves out the quotes of text editors around words: “O’Neill”. The lexer takes them for parts of names.
+TextView WithoutTypographicQuotes(TextView words) {
+  const auto isQuote = [](QJChar each) {
+    return (0x2018 <= each && each <= 0x201F) || each == U'´' || each == U'«' || each == U'»';
+  };
+  while (!words.empty() && isQuote(words.front())) words.remove_prefix(1);
+  while (!words.empty() && isQuote(words.back())) words.remove_suffix(1);
+  return words;
+}
+
+// price > cost. In an update, also half = price, whose result would be lost.
+void CheckName(const AnalyzedText& text, const Symbol& symbol) {
+  if (symbol.isRetained || symbol.isSpecial || symbol.isInput) return;
+  const bool isLost = symbol.isAssigned && !symbol.isRead && text.Source().purpose == Purpose::Update;
+  if (!isLost && !symbol.IsUnknown() && !IsNeededUnset(text, symbol)) return;
+  CheckNameAt(text, symbol.position);
+  const Text written(Lexer(text.Written().substr(symbol.position)).Spelling());  // such as 'order'n
+  const Text sentence = U"There is no column " + written + U'.';
+  std::vector<Text> names;
+  for (const KnownColumn& column : text.Source().columns) {
+    if (FoldCase(column.wholeName) == FoldCase(symbol.name))
+      throw Mistake(sentence, U" It was renamed to ", NameLiteral(column.name), U".");
+  }
+  for (const Symbol& each : text.Parsed().symbols.InOrder()) {
+    if (&each != &symbol && (each.isInput || each.isAssigned)) names.push_back(each.name);
+  }
+  const Text near = NearestName(symbol.name, names);
+  const bool isText = IsComparedWithTexts(text, symbol);
+  const Symbol* const similar = near.empty() ? nullptr : text.Parsed().symbols.Find(near);
+  if (similar && (similar->isText || !isText))
+    throw Mistake(sentence, U" Did you mean ", IsPlainName(near) ? near : NameLiteral(near), U"?");
+  const TextView value = EquivalentName(symbol.name);  // price = null, late = true
+  if (value == U"." && isText) throw Mistake(sentence, Instead(U"''", written));
+  if (!value.empty() && !IsAsciiLetter(value.front()) && !isText)
+    throw Mistake(sentence, Instead(value, written));
+  if (isText)
+    throw Mistake(sentence, U" Put text in quotes.",
+                  value.empty() ? Instead(QuoteWords(written), written) : Text());
+  if (symbol.isAssigned && !isLost)
+    throw Mistake(sentence, U" To use the value from the previous row, begin with: retain ", written, U";");
+  throw Mistake(sentence);
+}
+
+}  // namespace
+
+Text QuoteWords(TextView words) { return InQuotes(WithoutTypographicQuotes(words)); }
+Text NameLiteral(TextView column) { return InQuotes(column) + U'n'; }
+
+void CheckNames(const AnalyzedText& text) {
+  if (text.Source().purpose == Purpose::Objective) return;
+  for (const Symbol& symbol : text.Parsed().symbols.InOrder()) CheckName(text, symbol);
+}
+
+// The column whose name is written at this place, also if it begins with a number, as 2022-23 does.
+const KnownColumn* ColumnAt(const AnalyzedText& text, std::size_t place) {
+  const TextView rest = text.Written().substr(std::min(place, text.Written().size()));
+  const auto fold = [](QJChar each) { return zolt::FoldCase(each); };
+  const KnownColumn* longest = nullptr;
+  for (const KnownColumn& column : text.Source().columns) {
+    const std::size_t size = column.name.size();
+    if (longest && size <= longest->name.size()) continue;
+    const bool isWhole = rest.find_first_of(U"0123456789.eE", size) != size;
+    if (isWhole && std::ranges::equal(rest.substr(0, size), column.name, {}, fold, fold)) longest = &column;
+  }
+  return longest;
+}
+
+// us gross > 3
+void CheckNameAt(const AnalyzedText& text, std::size_t place) {
+  const KnownColumn* const column = ColumnAt(text, place);
+  if (column && !IsPlainName(column->name))
+    throw Mistake(U"Write this name as ", NameLiteral(column->name), U".");
+}
+
+// 'unit price' > 3, missing("units")
+void CheckNameInQuotes(const AnalyzedText& text, const Node& literal) {
+  const Text name = text.Source().encoding.Decode(literal.text);
+  for (const KnownColumn& column : text.Source().columns) {
+    if (FoldCase(column.name) != FoldCase(name)) continue;
+    if (!IsPlainName(name)) throw Mistake(U"Write this name as ", NameLiteral(column.name), U".");
+    throw Mistake(U"Column names need no quotes.", Instead(name, text.Spelling(literal)));
+  }
+}
+
+// (2022 - 2015) / 2015 and 0-4 > 200, if these are columns, but not year = 2022
+void CheckNumbersAsNames(const AnalyzedText& text) {
+  for (const Node& node : text.Nodes()) {
+    const auto isConstant = [&](const Node* each) { return !each || text.IsConstant(*each); };
+    const bool isCalculation = IsSum(node) || IsProduct(node) || LeavesOutMissing(node),
+               areConstant = std::ranges::all_of(node.arguments, isConstant);
+    if (!isCalculation && !(areConstant && IsComparison(node))) continue;
+    for (const Node* const each : node.arguments) {
+      const KnownColumn* const column =
+          each && each->kind == Node::Number ? ColumnAt(text, each->position) : nullptr;
+      const bool isYear =
+          column && LooksLikeDate(each->number) && (areConstant || !IsSum(node));  // see notes.cpp
+      if (isYear || (column && !std::ranges::all_of(column->name, IsAsciiDigit)))
+        throw Mistake(column->name, U" is also a column. For that, write ", NameLiteral(column->name),
+                      U", and for the number, write it with a point and blanks around signs.");
+    }
+  }
+}
+
+}  // namespace zolt::programs

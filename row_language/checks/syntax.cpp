@@ -1,0 +1,147 @@
+// Explains texts that don't compile, such as those of other languages.
+#include <algorithm>
+#include <regex>
+#include <span>
+#include <utility>
+
+#include "host/api/language.h"
+#include "row_language/checks/checks.h"
+#include "row_language/checks/nearest_name.h"
+#include "row_language/function_names.h"
+
+namespace zolt::programs {
+namespace {
+
+// What to write instead of words and signs of other languages.
+using Equivalent = std::pair<TextView, TextView>;
+constexpr Equivalent kSigns[] = {{U"=", U"=="},   {U"<>", U"!="}, {U">=", U"=>"}, {U"<=", U"=<"},
+                                 {U"and", U"&&"}, {U"**", U"^"},  {U"not", U"!"}};
+// Explanations for other signs and words.
+constexpr Equivalent kPhrases[] = {
+    {U"To select a range, write for example: 18 <= age <= 64", U"between .. to"},
+    {U"To search in a text, write for example: index(city, 'New') > 0, or = 1 for its beginning",
+     U"like contains str starts ends"},
+    {U"To find missing values, write for example: missing(price)", U"is"},
+    {U"To choose between values, write for example: if units > 5 then size = 'big'; else size = 'small';",
+     U"? case elif elseif elsif else"},
+    {U"To change a value, write for example: total = total + 1", U"+= -= *= /= := set let"},
+    {U"Write ranges as 18 <= age <= 64, and comparisons as region = 'East'.", U":"},
+    {U"Write lists as ('East' 'West'), and blocks of statements as do; ... end;", U"{ [ isin"},
+    {U"Write the condition behind --where.", U"where"},
+    {U"Write 5% as 0.05, and the remainder of a division as mod(a, b).", U"%"},
+};
+
+constexpr TextView kSeparators = U"Write numbers without separators, and decimals with a point, unlike ";
+
+// Equivalents of functions and unquoted values.
+constexpr Equivalent kWords[] = {
+    {U"mod(price * 100, 10) < 7, which selects rows by the last digit of a number",
+     U"rand random ranuni runif uniform"},
+    {U"+ 0, which converts text to a number", U"cast float input to_number number"},
+    {U"length", U"len strlen nchar"},
+    {U"upper", U"ucase toupper uppercase"},
+    {U"lower", U"lcase tolower lowercase"},
+    {U"substr", U"substring mid right"},
+    {U"index(text, part)", U"instr strpos find startswith contains"},
+    {U"missing", U"isnull is_null isna isnan coalesce nvl ifnull"},
+    {U"mean", U"avg average"},
+    {U"int", U"trunc truncate"},
+    {U"ceil", U"ceiling"},
+    {U"log", U"ln"},
+    {U"arsin", U"asin"},
+    {U"max", U"greatest pmax"},
+    {U"min", U"least pmin"},
+    {U"trim", U"strip ltrim rtrim"},
+    {U"the result of 'zolt aggregate TABLE COLUMN:median'", U"median"},
+    {U"the result of 'zolt aggregate TABLE COLUMN:std'", U"std"},
+    {U"the result of 'zolt aggregate TABLE COLUMN:var'", U"var"},
+    {U".", U"null na nan none"},
+    {U"1", U"true yes"},
+    {U"0", U"false no"},
+};
+
+bool IsAmong(const Token& token, std::initializer_list<std::string_view> words) {
+  return std::ranges::any_of(words, [&](std::string_view word) { return token.Is(word); });
+}
+
+const Equivalent* Find(std::span<const Equivalent> all, TextView word) {
+  const auto has = [&](const Equivalent& each) {
+    return (U' ' + Text(each.second) + U' ').find(U' ' + FoldCase(word) + U' ') != Text::npos;
+  };
+  const auto found = std::ranges::find_if(all, has);
+  return word.empty() || found == all.end() ? nullptr : &*found;
+}
+// The same for the word or the one or two signs at a token.
+const Equivalent* Find(std::span<const Equivalent> all, TextView text, const Token& token) {
+  if (token.kind == Token::TextLiteral) return nullptr;
+  const Equivalent* const both =
+      token.kind == Token::Symbol ? Find(all, text.substr(token.position, 2)) : nullptr;
+  return both ? both : Find(all, token.text);
+}
+
+// city = Los Angeles
+void CheckBareWords(const AnalyzedText& text) {
+  if (text.Source().purpose != Purpose::Clause) return;
+  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
+    if (!IsAmong(lexer.Current(), {"=", "~=", "<>"}) || lexer.Peek().kind != Token::Name) continue;
+    lexer.Next();
+    const std::size_t begin = lexer.Current().position;
+    while (lexer.Peek().kind == Token::Name && !IsAmong(lexer.Peek(), {"and", "or", "then"})) lexer.Next();
+    const TextView words = text.Written().substr(begin, lexer.Current().end - begin);
+    if (words.find(U' ') != words.npos)
+      throw Mistake(U"Put text in quotes.", Instead(QuoteWords(words), words));
+  }
+}
+
+}  // namespace
+
+TextView EquivalentName(TextView foreign) {
+  const Equivalent* const found = Find(kWords, foreign);
+  return found ? found->first : TextView();
+}
+
+// min(amount, 1,000), but not (100,200)
+void CheckSeparators(const AnalyzedText& text) {
+  constexpr std::size_t kMost = 1000;  // characters, since regular expressions need much stack
+  static const std::regex kQuoted(R"('[^']*'|"[^"]*")"),
+      kNumber(
+          R"(\b(?:in|min|max|sum|mean) ?\([^()]*(?:, [^()]*\b(\d\d?,\d{3})\b|\b(\d\d?,\d{3})\b[^()]*, )[^()]*\))");
+  const std::string written = std::regex_replace(ToUtf8(text.Written().substr(0, kMost)), kQuoted, "''");
+  std::smatch found;
+  if (std::regex_search(written, found, kNumber))
+    throw Mistake(kSeparators, FromAscii(found.str(1) + found.str(2)));
+}
+
+void ExplainFailure(const AnalyzedText& text) {
+  constexpr std::size_t kLongest = 5000;  // characters; longer texts have been generated
+  const TextView written = text.Written();
+  if (written.size() > kLongest) return;
+  for (Lexer lexer(written); lexer.Current().kind != Token::End; lexer.Next()) {
+    if (lexer.Current().kind != Token::TextLiteral) CheckNameAt(text, lexer.Current().position);
+  }
+  for (Lexer lexer(written); lexer.Current().kind != Token::End; lexer.Next()) {
+    if (const Equivalent* const sign = Find(kSigns, written, lexer.Current()))
+      throw Mistake(sign->second, U" is unknown.", Instead(sign->first, sign->second));
+  }
+  const std::optional<CompileError>& failure = text.Failure();
+  if (failure && failure->status == QJ_E_WHERE_UNKNOWN_NAME) {
+    const Text name(Lexer(written.substr(failure->position)).Spelling()), own(EquivalentName(name)),
+        near = own.empty() ? NearestName(name, FunctionNames()) : own;
+    throw Mistake(U"There is no function ", name, U".",
+                  near.empty() ? Text() : U" Did you mean " + near + U"?");
+  }
+  Token before;
+  for (Lexer lexer(written); failure;
+       before = lexer.Current(), lexer.Next()) {  // at the word that fails, or beside it
+    if (lexer.Current().end <= failure->position && lexer.Current().kind != Token::End) continue;
+    if (before.kind == Token::Number && lexer.Current().Is(","))
+      throw Mistake(kSeparators, written.substr(before.position, lexer.Peek().end - before.position));
+    for (const Token& token : {lexer.Current(), lexer.Peek(), before}) {
+      if (const Equivalent* const phrase = Find(kPhrases, written, token)) throw Mistake(phrase->first);
+    }
+    break;
+  }
+  CheckBareWords(text);
+}
+
+}  // namespace zolt::programs
