@@ -1,4 +1,4 @@
-"""Servers for the programs in this folder."""
+"""What the programs in this folder share: servers, commands, and totals."""
 import contextlib, os, subprocess, tempfile
 
 
@@ -17,3 +17,13 @@ def own_server():
             del os.environ['ZOLT_PORT']
             server.kill()
             server.wait()
+
+
+def run(*words):
+    return subprocess.run(['zolt', *words], stdout=subprocess.PIPE, stderr=subprocess.PIPE, encoding='utf-8')
+
+
+def print_totals(texts, refused, told, wrong):
+    """Prints how many texts were understood, refused, answered with a note, or wrongly without one."""
+    print(f'{texts} texts: {texts - refused - told - wrong} understood, {refused} refused, {told} told, '
+          f'{wrong} wrong without a message')
