@@ -34,8 +34,7 @@ Text NumberOf(TextView date, const DatePosition& place) {
   // It formats sums with a date, such as this 0.
   if (!place.column.empty() && (number < 0 || place.isAlone))
     return U"(min(max(" + GenerateNLiteral(place.column) + U", 0), 0) + " + written + U')';
-  // The sign tells further checks that this isn't a year.
-  return LooksLikeDate(number) ? U'+' + written : written;
+  return written;
 }
 
 }  // namespace

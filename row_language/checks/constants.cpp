@@ -39,7 +39,7 @@ ConstantKind KindOfConstant(TextView written) {
 }
 
 std::optional<WrittenRange> ReadRange(TextView written) {
-  static const std::regex kRange(R"((-? ?[\d.]+) ?- ?([\d.]+))");
+  static const std::regex kRange(R"((-? ?[\d.]+) ?- ?(-?[\d.]+))");
   const std::string text = ToUtf8(WithoutParentheses(written));
   std::smatch parts;
   if (!std::regex_match(text, parts, kRange)) return {};

@@ -99,6 +99,8 @@ void CheckPair(const AnalyzedText& text, const Node& value, const Node& other, c
       return CheckConstant(text, value, text.Whole(constant), how);
     return VisitOperands(constant, [&](const Node& part) {  // '2024-03-01' + 30
       if (isText(part)) CheckConstant(text, value, text.Spelling(part), how);
+      if (isText(part) && KindOfConstant(text.Spelling(part)) == ConstantKind::Numeral)  // '18'-'64'
+        throw Mistake(text.Whole(constant), U" is read as a calculation.");
       return true;
     });
   }

@@ -35,7 +35,7 @@ class NoteFinder {
       if (each.kind != Statement::Assign) continue;
       const KnownColumn* const column = text.ColumnOf(*each.target);
       if (!column) NoteLength(*each.target, *each.value);
-      if (!each.target->isText && each.value->isText && !text.IsConstant(*each.value))
+      if (!column && !each.target->isText && each.value->isText && !text.IsConstant(*each.value))
         NoteNumber(*each.value, true);
       if (column && text.Source().purpose == Purpose::Update) NoteChange(*column, *each.value);
     }
@@ -70,6 +70,7 @@ class NoteFinder {
     if (!note) return;
     note->column = column->name;
     note->constant = WithoutQuotes(constants.front());
+    note->isHarmful = note->constant.find_first_of(U"%*") != Text::npos && Excludes(test);  // <> 'Ea%'
     const auto mayBeFalse = [](const Node& each) { return each.kind == Node::Or || each.kind == Node::Not; };
     note->selectsNone =
         text.Clause() && !Is(test, Opcode::IsUnequal) && std::ranges::none_of(text.Nodes(), mayBeFalse);
@@ -78,21 +79,27 @@ class NoteFinder {
     known->rows += U" or " + note->rows;
     notes.pop_back();
   }
-  // city <> 'bonn' and code not in ('12'), which change the rows with Bonn and 0012
+  // city <> 'bonn', code not in ('12'), region <> 'Ea%' and done <> 'no', which change the rows with Bonn,
+  // 0012, East and false
   void NoteExcluded(const Node& test, const Node& value, const std::vector<TextView>& constants) {
-    if (Is(test, Opcode::IsUnequal) == IsNegated(test)) return;
-    Text texts, numbers;
+    static constexpr TextView kTruths[] = {U"'yes' 'true' 'y' 't' '1' ", U"'no' 'false' 'n' 'f' '0' "};
+    if (!Excludes(test)) return;
+    Text texts, similar, others;
     for (const TextView each : constants) {
+      const Text folded = FoldCase(each), inner(WithoutQuotes(folded));
       texts += Text(each) + U' ';
-      if (KindOfConstant(each) == ConstantKind::Numeral) numbers += Text(WithoutQuotes(each)) + U' ';
+      similar += folded + U' ';
+      for (const TextView truths : kTruths) {
+        if (inner.size() > 1 && truths.find(folded) != truths.npos) similar += truths;
+      }
+      if (KindOfConstant(each) == ConstantKind::Time) similar += InQuotes(inner + U":00") + U' ';
+      if (KindOfConstant(each) == ConstantKind::Numeral) others += U" or # + 0 = " + inner;
     }
     Add(Note::OfChanges, value,
-        U"# not in (" + texts + U") and (lower(#) in (" + FoldCase(texts) + U')' +
-            (numbers.empty() ? U")" : U" or # + 0 in (" + numbers + U"))"),
-        Text(text.Whole(value)) +
-            U" has texts that only differ by capitals or zeros from those that you exclude.",
-        true);
+        U"# not in (" + texts + U") and (lower(#) in (" + similar + U')' + others + U')',
+        Text(text.Whole(value)) + U" has texts that may mean the same as those that you exclude.", true);
   }
+  bool Excludes(const Node& test) const { return Is(test, Opcode::IsUnequal) != IsNegated(test); }
   bool IsNegated(const Node& test) const {
     const Node* inner = &test;
     bool isNegated = false;
@@ -113,7 +120,10 @@ class NoteFinder {
             elements.substr(lexer.Current().position, lexer.Current().end - lexer.Current().position));
     }
     const Node& value = *list.arguments[0];
-    for (const TextView each : constants) NotePercentage(value, each);
+    for (const TextView each : constants) {
+      NotePercentage(value, each);
+      if (!value.isText) NoteThousands(value, each);
+    }
     const Node& whole = text.Located(list);
     const bool isNegated = whole.kind == Node::Not;
     if (value.isText) {
@@ -161,11 +171,16 @@ class NoteFinder {
 
   // opens >= '9:30' beside 10:00, paid < '2024-03-05' beside 05/03/24
   void NoteOrder(const Node& value, TextView constant) {
-    const std::size_t digits = std::min(constant.find_first_not_of(U"0123456789"), constant.size());
-    if (digits == 0) return;
+    const std::size_t sign = constant.starts_with(U'-'),
+                      digits = std::min(constant.find_first_not_of(U"0123456789", sign), constant.size());
+    if (digits == sign) return;
+    const bool hasUnit = constant.substr(digits).starts_with(U' '),
+               isHalfDay = FoldCase(constant).ends_with(U'm') && constant.find(U':') != constant.npos;
     Add(Note::SomeRows, value,
-        U"1 < index(#, ':') < 7 and (index(#, ':') ~= " + InDigits(digits + 1) +
-            U" or index(upper(#), 'M') > 0)",
+        hasUnit
+            ? U"'0' <= # < ':' and index(#, ' ') not in (0 " + InDigits(digits + 1) + U')'
+            : U"1 < index(#, ':') < 7 and (index(#, ':') ~= " + InDigits(isHalfDay ? 0 : digits + 1) +
+                  U" or index(upper(#), 'M') > 0 or index(#, " + InQuotes(Text(constant) + U':') + U") = 1)",
         U"Texts are compared by their characters, so 10:00 is less than 9:05.", true);
     const bool isYear = LooksLikeDate(TextToNumber(ToUtf8(constant)).value_or(0));
     if (isYear || constant.find_first_of(U"/.-") < constant.size())
@@ -232,10 +247,12 @@ class NoteFinder {
 
   // a and b > 3, where `a` counts as true unless it is 0
   void NoteFlag(const Node& value) {
-    if (text.ColumnOf(value) && !value.isText)
-      Add(Note::SomeRows, value, U"not missing(#) and not (# in (0 1))",
-          Text(text.Whole(value)) + U" has other values than 0 and 1. It counts as true unless it is 0.",
-          true);
+    for (const Note::Kind kind : {Note::SomeRows, Note::OfChanges}) {
+      if (text.ColumnOf(value) && !value.isText)
+        Add(kind, value, U"not missing(#) and not (# in (0 1))",
+            Text(text.Whole(value)) + U" has other values than 0 and 1. It counts as true unless it is 0.",
+            true);
+    }
   }
 
   // region + code, start > 9 beside 9:30

@@ -125,7 +125,8 @@ TEST(Mistakes, OfOtherLanguagesAreExplained) {
       {U"array a{2} price units; if a{1} < 2 || units <= 3 then z = 5;",
        U"\"||\" joins texts. Between conditions, write \"or\"."},
       {U"array a{2} price units; z = a{1} = null", U"There is no column null. Write . instead of null."},
-      {U"price = price * 1,022", U"Write numbers without separators, and decimals with a point, unlike 1,022"},
+      {U"price = price * 1,022",
+       U"Write numbers without separators, and decimals with a point, unlike 1,022"},
       {U"price = 12,50", U"Write numbers without separators, and decimals with a point, unlike 12,50"},
       {U"half = price / 2; price = round(half, 2)",
        U"round() needs the unit, not the number of decimals. Write 0.01 instead of 2."},
@@ -560,8 +561,7 @@ TEST(Mistakes, ThatOnlyRowsTellAreNoted) {
   } kClauses[] = {
       {regions, U"region = 'North'", "No row has region = 'North'."},
       {regions, U"region <> 'east' and price = 1",
-       "No row has region = 'east'. region has texts that only differ by capitals or zeros from those that you "
-       "exclude."},
+       "No row has region = 'east'. region has texts that may mean the same as those that you exclude."},
       {regions, U"region in ('North' 'East')", ""},
       {regions, U"region = 'North' or region = 'East'", ""},
       {regions, U"region = 'East' and price = 7", ""},

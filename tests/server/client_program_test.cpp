@@ -2191,9 +2191,8 @@ TEST_F(ClientProgram, TellsWhichTextsAColumnHas) {
       {"count t --where \"'late flag'n = TRUE\"", "There is no column TRUE. Put text in quotes.\n"},
       {"count t --where \"'late flag'n = 'TRUE'\"", "No row has late flag = 'TRUE'. Did you mean True?\n0\n"},
       {"purge-rows t --where \"not ('late flag'n = 'true' or missing('late flag'n))\"",
-       "No row has late flag = 'true'. Did you mean True?\n'late flag'n has texts that only differ by "
-       "capitals or "
-       "zeros from those that you exclude.\nNothing was changed.\n"},
+       "No row has late flag = 'true'. Did you mean True?\n'late flag'n has texts that may mean the same as "
+       "those that you exclude.\nNothing was changed.\n"},
       {"count t --where \"'late flag'n = 'True' or missing('late flag'n)\"", "2\n"},
   };
   for (const auto& [command, told] : kCases) EXPECT_EQ(Run("zolt " + command).text, told) << command;

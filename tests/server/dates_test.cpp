@@ -188,6 +188,7 @@ TEST_F(Dates, AreKnownInVariables) {
       {"gap = day - floor(at / 86400)", "gap", "-3 10"},
       {"last = max(day, at)", "last", "2015-01-04T10:00:00 2015-01-15T00:00:00"},
       {"late = day > 2015/01/10", "late", "0 1"},
+      {"if '1965-01-10' < day then late = 1", "late", "1 1"},  // 1836 days after 1960 began
       {"t = day; y = year(t); t = at", "y", "2015 2015"},
       {"t = day; y = year(t); if n = 2 then t = at", "y", "2015 2015"},
       {"t = day; next = t + 7; if n = 2 then t = at", "next", "2015-01-08 2015-01-22"},

@@ -191,6 +191,8 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
       {"not (pay in ('out' 'in'))", pays, true},
       {"pay <> 'lost'", "No row has pay = 'lost'. It has texts such as In, Out.", false},
       {"pay not in ('Out' 'out' 'Outside')", "", false},
+      {"not (pay = '%ut')", "No row has pay = '%ut'. It has texts such as In, Out.", true},
+      {"start > '9:30 AM'", "Texts are compared by their characters, so 10:00 is less than 9:05.", true},
       {"start < '9:00'", "Texts are compared by their characters, so 10:00 is less than 9:05.", true},
       {"read > '2024-06-01' and id < 3", "", false},
       {"mod(account, 2) = 0", "Calculations lose the last digits of long numbers in account.", true},

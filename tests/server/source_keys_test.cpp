@@ -188,7 +188,7 @@ TEST_P(SourceTables, AreUnreadableWithTheRightToChange) {
       const std::string made = AskDerive(server, {.rows = {"OPEN"}});
       (void)AskAppendTables(server, {made}, sources, append::dropSources);
     };
-    const auto update = [&] { (void)AskUpdate(server, {"CHANGED"}, U"x = x + 1; put x;"); };
+    const auto update = [&] { (void)AskUpdate(server, {"CHANGED"}, U"x = x + 1; put x;", {}, false); };
     const auto choose = [&] { (void)AskDeleteRows(server, {"CHANGED", U"x = 1"}); };
     const auto remove = [&] { (void)AskDeleteRows(server, {"CHANGED"}); };
     for (const std::function<void()>& change : {std::function<void()>(takeRows), {update}, {choose}}) {
