@@ -157,7 +157,9 @@ void AddColumns(CLI::App& command, const ServerAddress& server) {
       return DescribeIfKept([&] { PrintTableSize(server, arguments->table); });
     }
     if (arguments->formula.empty()) return PrintColumns(server, arguments->table);
-    Compute(server, arguments->table, MarkLineBreaks(Decode(arguments->formula)), Decode(arguments->name));
+    const Text name = Decode(arguments->name);
+    const std::string program = BindScoreCode(server, arguments->table, arguments->formula, {name});
+    Compute(server, arguments->table, MarkLineBreaks(Decode(program)), name);
     DescribeIfKept([&] { PrintTableSize(server, arguments->table); });
   });
 }

@@ -61,8 +61,10 @@ PredictionProgram MakePredictionProgram(const Text& program, const Text& respons
 
 // Prints a program that the server generated, with the kinds of dates that its inputs have in this table.
 void PrintScoreCode(const ServerAddress& server, const std::string& table, std::string_view program);
-// Binds such a program to the columns of another table. Returns other programs unchanged.
-std::string BindScoreCode(const ServerAddress& server, const std::string& table, const std::string& program);
+// Binds such a program to the columns of another table. `results` keep their names also if the table has such
+// columns. Returns other programs unchanged.
+std::string BindScoreCode(const ServerAddress& server, const std::string& table, const std::string& program,
+                          std::vector<Text> results = {});
 
 // A class as it is stored in its column: numbers are trimmed, but texts may begin with spaces.
 std::string ClassText(std::string_view shown);

@@ -128,9 +128,8 @@ void AddDerive(CLI::App& command, const ServerAddress& server) {
   AddInto(command, arguments->made);
   arguments->output.AddTo(command);
   command.callback([&server, arguments] {
-    const std::string program = arguments->file.empty()
-                                    ? arguments->program
-                                    : BindScoreCode(server, arguments->table, ReadFile(arguments->file));
+    const std::string program = BindScoreCode(
+        server, arguments->table, arguments->file.empty() ? arguments->program : ReadFile(arguments->file));
     const ParsedText written =
         ReadInput(server, arguments->table, program, Purpose::Program, arguments->lookups);
     Derivation derivation{

@@ -79,13 +79,16 @@ void CheckConstant(const AnalyzedText& text, const Node& value, TextView constan
 // Whether a value is certainly no date, unlike round(day) + 1.
 bool IsNumber(const AnalyzedText& text, const Node& value) {
   const Node& source = text.SourceOf(value);
-  const auto mayBeDate = [&](const Node& part) {
-    return text.HasDates(part) || part.kind == Node::Element || (part.symbol && !text.ColumnOf(part)) ||
-           (text.TextLiteral(part) && MeetsDate(text, part));
-  };
   const bool isDifference = Is(source, Opcode::Subtract) && text.HasDates(*source.arguments[0]) &&
                             text.HasDates(*source.arguments[1]);
-  return isDifference || IsOfDates(source) || !HasPart(source, mayBeDate);
+  bool mayBeDate = false;
+  VisitOperands(source, [&](const Node& part) {
+    mayBeDate |= !IsOfDates(part) &&
+                 (text.HasDates(part) || part.kind == Node::Element ||
+                  (part.symbol && !text.ColumnOf(part)) || (text.TextLiteral(part) && MeetsDate(text, part)));
+    return !IsOfDates(part);  // month(day) is a number
+  });
+  return isDifference || !mayBeDate;
 }
 
 // price > 'x', when > founded, region = when

@@ -37,7 +37,7 @@ class NoteFinder {
       if (!column) NoteLength(*each.target, *each.value);
       if (!column && !each.target->isText && each.value->isText && !text.IsConstant(*each.value))
         NoteNumber(*each.value, true);
-      if (column && text.Source().purpose == Purpose::Update) NoteChange(*column, *each.value);
+      if (column && text.Source().purpose == Purpose::Update) NoteChange(*column, *each.target, *each.value);
     }
   }
 
@@ -156,17 +156,17 @@ class NoteFinder {
     NotePercentage(value, written);
   }
 
-  // share < 5, if no share is over 250%. Growth may well be, and 1.01 is a limit of shares with a tolerance.
+  // share < 5, and share = 21 in updates. But 1.01 is a limit of shares with a tolerance.
   void NotePercentage(const Node& value, TextView constant) {
     constexpr double kLimit = 1.1;
     constexpr int kWidth = 15;  // hides rounding errors
     const KnownColumn* const column = text.ColumnOf(value);
     const double number = TextToNumber(ToUtf8(WithoutQuotes(constant))).value_or(0);
     if (column && column->isPercentage && std::abs(number) >= kLimit)
-      Add(Note::NoRow, value, U"abs(#) > " + FromAscii(NumberToText(std::abs(number) / 2, kWidth)),
-          column->name + U" contains percentages, where 5% is 0.05." +
-              Instead(FromAscii(NumberToText(number / 100, kWidth)), constant),
-          true);
+      notes.push_back({Note::SomeRows,
+                       column->name + U" contains percentages, where 5% is 0.05." +
+                           Instead(FromAscii(NumberToText(number / 100, kWidth)), constant),
+                       U"1", true});
   }
 
   // opens >= '9:30' beside 10:00, paid < '2024-03-05' beside 05/03/24
@@ -305,8 +305,9 @@ class NoteFinder {
   }
 
   // price = (units = 3), code = code + 1
-  void NoteChange(const KnownColumn& column, const Node& value) {
+  void NoteChange(const KnownColumn& column, const Node& target, const Node& value) {
     const Text name = NameLiteral(column.name);
+    if (text.IsConstant(value)) NotePercentage(target, text.Whole(value));
     const Node* const added = Is(value, Opcode::Add) ? value.arguments[1] : nullptr;
     if (added && column.hasTimes && text.ColumnOf(*value.arguments[0]) && added->kind == Node::Number &&
         added->number <= kMostDays)

@@ -2550,6 +2550,13 @@ TEST_F(ClientProgram, KeepsTheSignOfPercentages) {
   EXPECT_THAT(Run("zolt count t --by share").text, testing::HasSubstr("\n4.25%         1  14.3"));
   EXPECT_EQ(Run("zolt aggregate t n:sum --by share --into sums").exitCode, 0);
   EXPECT_THAT(Run("zolt rows sums").text, testing::HasSubstr("4.25%"));
+  // 400% may be meant, but rarely is.
+  const std::string where = " --where 'share < 5 and n < 7'",
+                    note = "share contains percentages, where 5% is 0.05. Write 0.05 instead of 5.\n";
+  EXPECT_EQ(Run("zolt count t" + where).text, note + "6\n");
+  for (const std::string& change :
+       {"purge-rows t" + where, "update t 'n = 1'" + where, std::string("update t 'share = 5'")})
+    EXPECT_EQ(Run("zolt " + change).text, note + "Nothing was changed.\n");
   // Also calculated ones with all digits.
   Run("zolt update t 'share = share / 3' --where 'n < 5'");
   Run("zolt update t 'share = share / 1000000000000' --where 'n = 4'");

@@ -123,6 +123,7 @@ TEST_F(Dates, MeetOtherKindsOfValuesInCommands) {
       {"update a 'day = max(day, time)'", ""},
       {"update a 'day = 20240112'", ""},
       {"update a 'day = month(day)'", ""},
+      {"update a 'day = year(day) * 100 + month(day)'", ""},
       {"update a 'time = weekday(time)'", ""},
       {"update a 'day = n'", ""},
       {"update a 'day = round(day) + 1'",

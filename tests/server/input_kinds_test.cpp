@@ -146,11 +146,19 @@ TEST_F(InputKinds, ModelsKnowWhetherTheirInputsHaveTimes) {
       };
       EXPECT_THAT(run(table), testing::HasSubstr(",12\n")) << train;
       EXPECT_EQ(run(other), run(table)) << train;
+      const std::string typed = " \"$(cat " + file + ")\"";
+      EXPECT_EQ(Show("zolt derive " + std::string(other) + typed + " --keep n --csv"), run(table)) << train;
       if (!model.starts_with("fit")) continue;
       Show(train + " --model m --replace");
       EXPECT_THAT(predict(table), testing::HasSubstr("\n12,1")) << train;
       EXPECT_EQ(predict(other), predict(table)) << train;
     }
+  }
+
+  Show("zolt fit days 'n = end' --code > " + file);
+  for (int i = 0; i < 2; ++i) {  // the second one replaces the column
+    Show("zolt columns times \"$(cat " + file + ")\" --only P_n --replace");
+    EXPECT_THAT(Show("zolt rows times n P_n --csv"), testing::HasSubstr("\n12,12"));
   }
 
   for (const std::string model :
