@@ -3,7 +3,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -55,6 +54,7 @@ struct Note {
     SomeRows,   // applies if there are such rows
     NoRow,      // applies if there are none
     OfChanges,  // like SomeRows, but only for changes
+    Excluded,   // like NoRow, but only for changes, and if the column has a text that means the same
   };
 
   Kind kind;

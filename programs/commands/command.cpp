@@ -57,7 +57,8 @@ CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<std
     for (const std::string& word : words) std::ranges::copy(SplitList(word), std::back_inserter(list));
   };
   CLI::Option* const option = command.add_option_function<std::vector<std::string>>(name, take, help);
-  return name.starts_with('-') ? option->allow_extra_args(false)->type_name(kListOfNames) : option->type_name("");
+  return name.starts_with('-') ? option->allow_extra_args(false)->type_name(kListOfNames)
+                               : option->type_name("");
 }
 
 bool TakesNames(const CLI::Option& option) {

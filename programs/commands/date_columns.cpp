@@ -1,8 +1,7 @@
 #include "programs/commands/date_columns.h"
 
 #include <algorithm>
-#include <cmath>
-#include <cstring>
+#include <functional>
 
 #include "client/columns.h"
 #include "client/csv_values.h"

@@ -29,8 +29,8 @@ ParsedText ReadInput(const ServerAddress& server, const std::string& table, cons
 ParsedText ReadInput(SourceText written);  // the same for columns that the caller knows
 // Refuses programs with variables such as __first_in_partition where the server doesn't set them.
 void CheckPartitions(const ServerAddress& server, const std::string& table, const ParsedText& written);
-// Returns a condition or program with dates replaced by numbers. Throws for likely mistakes that the server
-// would accept, but that would select all or no rows, or compute missing values.
+// Returns a condition or program with dates replaced by numbers. Throws for mistakes that the text and the
+// types of its columns prove.
 Text CheckInput(const ParsedText& written);
 // Refuses columns without a comparison as a condition, unless they mark rows by 1. In
 // `--where units*price > 30`, the shell takes `> 30` for itself.

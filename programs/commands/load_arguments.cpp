@@ -12,7 +12,6 @@
 #include "programs/commands/messages.h"
 #include "programs/commands/new_tables.h"
 #include "programs/commands/terminal.h"
-#include "programs/commands/text_values.h"
 #include "programs/commands/words.h"
 
 namespace zolt {

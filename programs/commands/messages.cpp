@@ -13,8 +13,8 @@ void PrintMessage(const std::string& text) {
 }
 
 void PrintInfo(const std::string& text) {
-  static std::unordered_set<std::string>
-      printed;  // also by an earlier attempt, if the command has started over
+  // Also by an earlier attempt, if the command has started over.
+  static std::unordered_set<std::string> printed;
   if (text.empty() || !printed.insert(text).second) return;
   ElapsedTime::End();
   (void)std::fflush(stdout);  // write errors are reported at the end

@@ -1,6 +1,7 @@
 #include "programs/commands/row_notes.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 #include <stdexcept>
 
@@ -38,20 +39,54 @@ std::int64_t CountRows(const ServerAddress& server, const Selection& rows, const
   return AskNumRows(server, {made.Name(), found});
 }
 
-// Names the texts of a column that lacks the one in the condition.
-std::string DescribeTexts(const ServerAddress& server, const std::string& table, const Note& note) {
-  constexpr std::size_t kShown = 5, kLongest = 30;
-  const std::vector<std::string> first = ReadFirstTexts(server, table, note.column);
+std::vector<Text> ReadTexts(const ServerAddress& server, const std::string& table, const Text& column) {
+  const std::vector<std::string> first = ReadFirstTexts(server, table, column);
   std::set<std::string> texts(first.begin(), first.end());
   texts.erase("");
-  const Text near = NearestName(note.constant, Decode(std::vector(texts.begin(), texts.end())));
+  return Decode(std::vector(texts.begin(), texts.end()));
+}
+
+// Leaves out what people write in several ways: Type 1 and type-1, 7 and 0007, no and false.
+Text EssenceOf(TextView text) {
+  static const std::map<Text, Text> kTruths{{U"yes", U"1"}, {U"true", U"1"},  {U"y", U"1"},
+                                            {U"no", U"0"},  {U"false", U"0"}, {U"n", U"0"}};
+  constexpr std::size_t kTime = 8;  // 12:15:00
+  if (text.size() == kTime && text.ends_with(U":00")) text.remove_suffix(3);
+  Text essence;
+  for (const QJChar each : text) {
+    const bool isPart = IsAsciiDigit(each) || IsAsciiLetter(each) || each >= 0x80;
+    if (isPart && !(essence.empty() && each == U'0')) essence += FoldCase(each);
+  }
+  const auto truth = kTruths.find(essence);
+  return truth == kTruths.end() ? essence : truth->second;
+}
+
+// Finds a text that means the same, or that contains the rest of a pattern such as 'Ea%'.
+Text FindSame(TextView constant, const std::vector<Text>& texts) {
+  const Text essence = EssenceOf(constant);
+  const bool isPattern = constant.find_first_of(U"%*") != constant.npos;
+  const auto isIt = [&](const Text& text) {
+    const Text its = EssenceOf(text);
+    return !essence.empty() && (isPattern ? its.find(essence) != its.npos : its == essence);
+  };
+  const auto found = std::ranges::find_if(texts, isIt);
+  return found == texts.end() ? Text() : *found;
+}
+
+// city <> 'bonn' and city <> 'Bonn'
+bool IsExcluded(const std::vector<Note>& notes, const Text& column, const Text& text) {
+  return std::ranges::any_of(notes, [&](const Note& note) {
+    return note.kind == Note::Excluded && note.column == column && note.constant == text;
+  });
+}
+
+// Names the texts of a column that lacks the one in the condition.
+std::string DescribeTexts(const std::vector<Text>& texts, const Text& near) {
+  constexpr std::size_t kShown = 5, kLongest = 30;
   if (!near.empty()) return " Did you mean " + Encode(near) + '?';
   std::string listed;
-  std::size_t count = 0;
-  for (const std::string& text : texts) {
-    if (++count > kShown || text.size() > kLongest) break;
-    listed += (listed.empty() ? " It has texts such as " : ", ") + text;
-  }
+  for (std::size_t i = 0; i < std::min(texts.size(), kShown) && texts[i].size() <= kLongest; ++i)
+    listed += (i == 0 ? " It has texts such as " : ", ") + Encode(texts[i]);
   return listed.empty() ? "" : listed + '.';
 }
 
@@ -64,9 +99,7 @@ std::string Shown(const Text& value) {
   return isName && lexer.Peek().kind == Token::End ? Encode(first.text) : '"' + Encode(value) + '"';
 }
 
-std::string Describe(const ServerAddress& server, const std::string& table, const Note& note,
-                     std::int64_t count) {
-  if (!note.column.empty()) return Encode(note.sentence) + DescribeTexts(server, table, note);
+std::string Describe(const Note& note, std::int64_t count) {
   if (note.kind != Note::Missing) return Encode(note.sentence);
   return std::to_string(count) + " of the selected rows " + (count == 1 ? "has" : "have") + " no value in " +
          Shown(note.sentence) + ": missing values are less than all others.";
@@ -90,9 +123,12 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
                 UseOfRows use) {
   if (written.Source().isGenerated) return;
   if (const std::optional<bool> truth = written.FindFixedTruth()) return PrintInfo(SameForAll(*truth));
-  for (const Note& note : written.FindNotes()) {
-    if (note.kind == Note::OfChanges && use != UseOfRows::Change) continue;
-    const bool isAbsent = note.kind == Note::NoRow, isOfProgram = written.Source().purpose != Purpose::Clause,
+  const std::vector<Note> notes = written.FindNotes();
+  for (const Note& note : notes) {
+    const bool isExcluded = note.kind == Note::Excluded;
+    if ((isExcluded || note.kind == Note::OfChanges) && use != UseOfRows::Change) continue;
+    const bool isAbsent = isExcluded || note.kind == Note::NoRow,
+               isOfProgram = written.Source().purpose != Purpose::Clause,
                isOfSelected = note.kind == Note::Missing || (isOfProgram && !isAbsent);
     const auto read = [&](const Text& clause) {
       const Text its = ForServer(written, clause);
@@ -103,7 +139,16 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
       if (!note.any.empty() && CountRows(server, rows, written, read(note.any)) == 0) continue;
       const std::int64_t count = CountRows(server, rows, written, read(note.rows));
       if ((count > 0) == isAbsent) continue;
-      const std::string sentence = WithoutControls(Describe(server, rows.table, note, count));
+      std::string sentence = Describe(note, count);
+      if (!note.column.empty()) {
+        std::vector<Text> texts = ReadTexts(server, rows.table, note.column);
+        if (isExcluded)
+          std::erase_if(texts, [&](const Text& text) { return IsExcluded(notes, note.column, text); });
+        const Text near = isExcluded ? FindSame(note.constant, texts) : NearestName(note.constant, texts);
+        if (isExcluded && near.empty()) continue;
+        sentence += DescribeTexts(texts, near);
+      }
+      sentence = WithoutControls(sentence);
       if (use == UseOfRows::Change && note.isHarmful) Refuse(sentence, note);
       PrintInfo(sentence);
     } catch (const RequestFailed&) {  // commands that only read work without notes

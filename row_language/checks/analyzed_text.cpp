@@ -158,7 +158,7 @@ bool AnalyzedText::IsConstant(const Node& node) const {
   });
 }
 
-std::optional<Text> AnalyzedText::WithColumns(const Node& value) const {
+std::optional<Text> AnalyzedText::WithColumns(const Node& value, const Replacements& replaced) const {
   constexpr std::size_t kMost = 2000;  // characters, since a variable may contain another one many times
   const auto isOther = [&](const Node& part) {
     const bool isColumn = columns.contains(part.symbol) && unchanged.contains(&part);
@@ -166,12 +166,19 @@ std::optional<Text> AnalyzedText::WithColumns(const Node& value) const {
            (part.kind == Node::Variable && !isColumn && !sources.contains(&part));
   };
   if (HasPart(value, isOther)) return {};
+  if (const auto whole = replaced.find(&value); whole != replaced.end()) return whole->second;
   const TextView whole = Whole(value);
   if (whole.empty()) return Text();
   if (whole.find(U';') != whole.npos) return {};  // select (x); when (5)
   const auto begin = static_cast<std::size_t>(whole.data() - Written().data());
   std::map<std::size_t, std::pair<std::size_t, Text>> variables;  // their places and ends
+  bool isShort = true;
   VisitOperands(value, [&](const Node& each) {
+    if (const auto other = replaced.find(&each); other != replaced.end()) {
+      const auto [from, to] = RangeOf(each);
+      variables[from - begin] = {to - begin, other->second};
+      return false;
+    }
     const KnownColumn* const column = ColumnOf(each);
     const auto known = sources.find(&each);
     const bool isVariable = known != sources.end();
@@ -180,7 +187,10 @@ std::optional<Text> AnalyzedText::WithColumns(const Node& value) const {
     const std::size_t place = each.position - begin;
     if (isVariable || name.find_first_of(U"[{(") != TextView::npos)  // a{1}
       variables[place] = {place + name.size(),
-                          isVariable ? known->second->written : NameLiteral(column->name)};
+                          !isVariable        ? NameLiteral(column->name)
+                          : replaced.empty() ? known->second->written
+                                             : WithColumns(*known->second->value, replaced).value_or(Text())};
+    isShort &= !isVariable;
     return true;
   });
   Text all;
@@ -190,7 +200,7 @@ std::optional<Text> AnalyzedText::WithColumns(const Node& value) const {
     done = variable.first;
   }
   all.append(whole.substr(done));
-  return !variables.empty() && all.size() > kMost ? std::nullopt : std::optional(std::move(all));
+  return !isShort && all.size() > kMost ? std::nullopt : std::optional(std::move(all));
 }
 
 DateKind AnalyzedText::DatesOf(const Node& node) const {
@@ -213,8 +223,8 @@ const DateUses& AnalyzedText::Dates() const {
   return *dates;
 }
 
-Text AnalyzedText::InClauses(const Node& value) const {
-  const std::optional<Text> written = isNew ? WithColumns(SourceOf(value)) : std::nullopt;
+Text AnalyzedText::InClauses(const Node& value, const Replacements& replaced) const {
+  const std::optional<Text> written = isNew ? WithColumns(SourceOf(value), replaced) : std::nullopt;
   return written && !written->empty() ? U'(' + *written + U')' : Text();
 }
 
@@ -228,14 +238,6 @@ const Node& AnalyzedText::Located(const Node& part) const {
       whole = &node;
   }
   return *whole;
-}
-
-Text AnalyzedText::WithOpposite(const Node& condition, const Node& part) const {
-  Text whole = InClauses(condition), inner = InClauses(Located(part));
-  if (inner.empty()) return {};
-  inner = inner.substr(1, inner.size() - 2);
-  const std::size_t place = whole.find(inner);
-  return place == whole.npos ? Text() : whole.replace(place, inner.size(), U"not (" + inner + U')');
 }
 
 TextView AnalyzedText::Spelling(const Node& node) const {

@@ -87,16 +87,15 @@ class AnalyzedText {
   TextView Whole(const Node& value) const;  // without parentheses around it
   // The node, or the one around it if the source has no characters of its own for it: a < b < c, x not in (1)
   const Node& Located(const Node& part) const;
+  // Texts that replace parts of a value.
+  using Replacements = std::map<const Node*, Text>;
   // The value in parentheses for clauses, with the sources of its variables. Empty if it doesn't only depend
   // on columns.
-  Text InClauses(const Node& value) const;
-  // The same for a condition in which one part has the opposite truth. Rows that meet only one of both are
-  // those for which the part matters.
-  Text WithOpposite(const Node& condition, const Node& part) const;
+  Text InClauses(const Node& value, const Replacements& replaced = {}) const;
 
  private:
   void FindSources();
-  std::optional<Text> WithColumns(const Node& value) const;
+  std::optional<Text> WithColumns(const Node& value, const Replacements& replaced = {}) const;
 
   SourceText source;
   Program program;

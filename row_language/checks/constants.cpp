@@ -13,9 +13,9 @@
 namespace zolt::programs {
 namespace {
 
-// Whether a text matches, which only short ones can: regular expressions need much stack for long ones.
+constexpr std::size_t kMost = 60;  // characters, since regular expressions need much stack for long texts
+
 bool Matches(TextView text, const std::regex& pattern) {
-  constexpr std::size_t kMost = 60;
   return text.size() <= kMost && std::regex_match(ToUtf8(text), pattern);
 }
 
@@ -26,7 +26,8 @@ ConstantKind KindOfConstant(TextView written) {
   static const std::regex kCode(R"(0\d+(-\d+)*)"),
       kTime(R"(-?\d{1,5}(:\d\d)+(\.\d+)?( ?[AaPp]\.?[Mm]\.?)?|\d\d? ?[AaPp][Mm])"),
       kDate(R"(\d+[-/]\d+[-/](19|20)\d\d|\d+[-/](0\d|(19|20)\d\d)|(0\d|(19|20)\d\d)[-/]\d+([-/]\d+)?)"),
-      kCalculation(R"(\d+(-\d+)+)");
+      kCalculation(R"(\d+(-\d+)+)"),
+      kTimeOfDay(R"(([ T]([01]?\d|2[0-4])(:[0-5]\d){1,2}(\.\d+)? ?([AaPp][Mm]|Z|[+-]\d\d(:?\d\d)?)?)?)");
   const TextView text = WithoutParentheses(written), inner = WithoutQuotes(text);
   if (inner.find_first_not_of(U" .") == inner.npos) return Missing;
   if (!IsQuoted(text))
@@ -34,13 +35,15 @@ ConstantKind KindOfConstant(TextView written) {
            : Matches(text, kDate)        ? Written
            : Matches(text, kCalculation) ? Calculation
                                          : Number;
-  if (ReadDay(inner)) return Date;
+  if (ReadDay(inner))
+    return Matches(inner.substr(std::min(inner.find_first_of(U" T"), inner.size())), kTimeOfDay) ? Date
+                                                                                                 : Word;
   return Matches(inner, kTime) ? Time : TextToNumber(ToUtf8(inner)) ? Numeral : Word;
 }
 
 std::optional<WrittenRange> ReadRange(TextView written) {
   static const std::regex kRange(R"((-? ?[\d.]+) ?- ?(-?[\d.]+))");
-  const std::string text = ToUtf8(WithoutParentheses(written));
+  const std::string text = ToUtf8(WithoutParentheses(written).substr(0, kMost));
   std::smatch parts;
   if (!std::regex_match(text, parts, kRange)) return {};
   const std::optional<double> from = TextToNumber(parts.str(1)), to = TextToNumber(parts.str(2));

@@ -80,7 +80,7 @@ void CheckConstant(const AnalyzedText& text, const Node& value, TextView constan
 bool IsNumber(const AnalyzedText& text, const Node& value) {
   const Node& source = text.SourceOf(value);
   const bool isDifference = Is(source, Opcode::Subtract) && text.HasDates(*source.arguments[0]) &&
-                            text.HasDates(*source.arguments[1]);
+                            (text.HasDates(*source.arguments[1]) || text.TextLiteral(*source.arguments[1]));
   bool mayBeDate = false;
   VisitOperands(source, [&](const Node& part) {
     mayBeDate |= !IsOfDates(part) &&

@@ -29,6 +29,7 @@ Limit ReadLimit(const AnalyzedText& text, const Node& condition) {
   const bool isReversed = text.IsConstant(*first);
   return {isReversed ? second : first, isReversed ? first : second, AcceptedOrders(condition, isReversed)};
 }
+
 // The condition before `and` or `or`, of several ones the last.
 const Node& ConditionBefore(const AnalyzedText& text, const Node& joined) {
   const Node& left = *joined.arguments[0];
@@ -62,7 +63,8 @@ void CheckElement(const AnalyzedText& text, const Node& joined) {
   if (before->kind == joined.kind) before = before->arguments[1];
   const Limit limit = ReadLimit(text, *before);
   const bool fits = limit.IsEquality() && limit.constant->isText == last->isText;
-  if (list.empty() || !fits || !(IsLiteral(*last) || Is(*last, Opcode::Negate))) return;
+  const bool isGenerated = joined.kind == Node::And && fits && limit.meets[1] && MayBeCondition(text, *last);
+  if (list.empty() || !fits || isGenerated || !(IsLiteral(*last) || Is(*last, Opcode::Negate))) return;
   const std::size_t begin = text.RangeOf(*before).begin;
   throw Mistake(text.Whole(*last), U" isn't a condition.",
                 Instead(Text(text.Whole(*limit.value)) + (limit.meets[1] ? U" in (" : U" not in (") +

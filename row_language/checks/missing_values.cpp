@@ -31,7 +31,7 @@ class DoubtFinder {
   // Functions such as max() skip missing values.
   bool MayBeMissing(const Node& node) const {
     const auto may = [&](const Node* operand) { return operand && mayBeMissing.contains(operand); };
-    if (node.kind == Node::Number) return IsMissingLiteral(node);  // mean() begins with one
+    if (text.IsConstant(node)) return IsMissingLiteral(text.SourceOf(node));  // mean() begins with one
     if (LeavesOutMissing(node) || Is(node, Opcode::Join))
       return may(node.arguments[0]) && may(node.arguments[1]);
     return node.kind == Node::Variable || node.kind == Node::Element || Is(node, Opcode::Substring) ||
@@ -59,9 +59,11 @@ class DoubtFinder {
   void Visit(const Node& condition, bool isTrue) {
     deciding.clear();
     mayAdvise = text.Clause();
-    const Text whole = without = with = text.InClauses(condition);
-    using Part =
-        std::pair<const Node*, std::optional<bool>>;  // with the truth that it needs, if it needs one
+    without.clear(), with.clear();
+    isKnown = true;
+    const Text whole = text.InClauses(condition);
+    // With the truth that it needs, if it needs one.
+    using Part = std::pair<const Node*, std::optional<bool>>;
     for (std::vector<Part> left{{&condition, isTrue}}; !left.empty();) {
       const auto [written, sense] = left.back();
       left.pop_back();
@@ -80,16 +82,17 @@ class DoubtFinder {
         Add(node, sense, node, nullptr);
       }
     }
-    if (whole.empty() || without.empty()) return;  // it depends on other rows or branches
-    Text doubt = isTrue ? whole + U" and not " + without : without + U" and not " + whole;
+    if (whole.empty() || !isKnown || deciding.empty()) return;  // it depends on other rows or branches
+    const Text certain = text.InClauses(condition, without);
+    Text doubt = isTrue ? whole + U" and not " + certain : certain + U" and not " + whole;
     for (const Text& outer : path) doubt += U" and " + outer;
     for (const auto& [name, clause] : deciding) {
       Note& note = notes.emplace_back(Note{Note::Missing, name, U"missing(" + clause + U") and " + doubt});
       if (deciding.size() > 1) note.any = doubt;
       note.isHarmful = text.Clause();
       if (!mayAdvise) continue;
-      note.without = WithoutParentheses(without);
-      note.with = WithoutParentheses(with);
+      note.without = WithoutParentheses(certain);
+      note.with = WithoutParentheses(text.InClauses(condition, with));
     }
   }
   // Adds the conditions that a value counts, as in (math < 2) + (german < 2) = 2.
@@ -110,26 +113,23 @@ class DoubtFinder {
       deciding.push_back({name, clause});
     const Node& part = text.Located(test);
     const Text inner(WithoutParentheses(text.InClauses(part)));
-    if (known.empty() || inner.empty()) return without.clear();
-    const auto extend = [&](Text& condition, const Text& more) {
-      const std::size_t place = condition.find(inner);
-      if (place != condition.npos) condition.replace(place, inner.size(), U'(' + inner + more + U')');
-    };
+    if (known.empty() || inner.empty()) return void(isKnown = false);
+    Text& certain = without.try_emplace(&part, inner).first->second;
     if (!sense) {  // has the opposite truth if it doesn't count
       mayAdvise = false;
-      const std::size_t place = without.find(inner);
-      if (place != without.npos)
-        without.replace(place, inner.size(), U"((" + inner + U") ~= " + isMissing + U')');
+      certain = U'(' + certain + U") ~= " + isMissing;
       return;
     }
     // If both values are missing, they are equal.
-    const bool isAlone =
-        other && mayBeMissing.contains(other) && IsOrder(test) && AcceptedOrders(test, 0)[1] != *sense;
-    const Text alone =
-        isAlone ? U'(' + isMissing + U" and not missing(" + Text(text.Whole(*other)) + U"))" : isMissing;
+    const auto accepts = [&](std::size_t order) { return AcceptedOrders(test, 0)[order] == *sense; };
+    const std::size_t less = &value == test.arguments[0] ? 0 : 2;
+    const bool areBoth = other && mayBeMissing.contains(other) && accepts(less) != accepts(1);
+    const Text alone = areBoth ? U'(' + isMissing + (accepts(1) ? U" and missing(" : U" and not missing(") +
+                                     Text(text.Whole(*other)) + U"))"
+                               : isMissing;
     const bool isNeeded = *sense != (part.kind == Node::Not);
-    extend(without, (isNeeded ? U" and not " : U" or ") + isMissing);
-    extend(with, (isNeeded ? U" or " : U" and not ") + alone);
+    certain += (isNeeded ? U" and not " : U" or ") + isMissing;
+    with.try_emplace(&part, inner).first->second += (isNeeded ? U" or " : U" and not ") + alone;
   }
 
   void Visit(const SourcePlace& place) {
@@ -158,8 +158,9 @@ class DoubtFinder {
   std::unordered_set<const Node*> mayBeMissing;
   std::vector<Deciding> deciding;  // of the last condition
   bool mayAdvise = false;
-  Text without, with;      // it without the comparisons that they decide, and with these for certain
-  std::vector<Text> path;  // conditions of the branches around a place
+  bool isKnown = true;                       // whether they only depend on columns
+  AnalyzedText::Replacements without, with;  // comparisons that leave out missing values, or accept them
+  std::vector<Text> path;                    // conditions of the branches around a place
 };
 
 }  // namespace

@@ -28,14 +28,16 @@ class NoteFinder {
       }
       if (Is(node, Opcode::IsMissingNumber)) tested.insert(node.arguments[0]);
     }
+    part = nullptr;
     for (const Node& node : text.Nodes()) {
       if (node.kind == Node::Operation) NoteOperands(node);
     }
     for (const Statement& each : text.Statements()) {
       if (each.kind != Statement::Assign) continue;
       const KnownColumn* const column = text.ColumnOf(*each.target);
-      if (!column) NoteLength(*each.target, *each.value);
-      if (!column && !each.target->isText && each.value->isText && !text.IsConstant(*each.value))
+      const bool isVariable = !column && !text.IsEmptyColumn(*each.target);
+      if (isVariable) NoteLength(*each.target, *each.value);
+      if (isVariable && !each.target->isText && each.value->isText && !text.IsConstant(*each.value))
         NoteNumber(*each.value, true);
       if (column && text.Source().purpose == Purpose::Update) NoteChange(*column, *each.target, *each.value);
     }
@@ -49,9 +51,10 @@ class NoteFinder {
     if (written.empty()) return nullptr;
     Text rows;
     for (const QJChar each : clause) rows.append(each == U'#' ? written : Text(1, each));
-    if (kind == Note::SomeRows && part && text.Clause() && &text.Located(*part) != text.Clause())
+    const Node* const its = kind == Note::SomeRows && part && text.Clause() ? &text.Located(*part) : nullptr;
+    if (its && its != text.Clause())
       rows = U'(' + rows + U") and " + text.InClauses(*text.Clause()) + U" ~= " +
-             text.WithOpposite(*text.Clause(), *part);
+             text.InClauses(*text.Clause(), {{its, U"not " + text.InClauses(*its)}});
     return &notes.emplace_back(Note{kind, std::move(sentence), std::move(rows), isHarmful});
   }
 
@@ -70,34 +73,29 @@ class NoteFinder {
     if (!note) return;
     note->column = column->name;
     note->constant = WithoutQuotes(constants.front());
-    note->isHarmful = note->constant.find_first_of(U"%*") != Text::npos && Excludes(test);  // <> 'Ea%'
     const auto mayBeFalse = [](const Node& each) { return each.kind == Node::Or || each.kind == Node::Not; };
     note->selectsNone =
         text.Clause() && !Is(test, Opcode::IsUnequal) && std::ranges::none_of(text.Nodes(), mayBeFalse);
-    const auto known = std::ranges::find(notes, column->name, &Note::column);
+    const auto known = std::ranges::find_if(
+        notes, [&](const Note& each) { return each.kind == Note::NoRow && each.column == column->name; });
     if (&*known == note) return;
     known->rows += U" or " + note->rows;
     notes.pop_back();
   }
-  // city <> 'bonn', code not in ('12'), region <> 'Ea%' and done <> 'no', which change the rows with Bonn,
-  // 0012, East and false
+  // city <> 'bonn' and done not in ('no' 'maybe'), which change the rows with Bonn and false
   void NoteExcluded(const Node& test, const Node& value, const std::vector<TextView>& constants) {
-    static constexpr TextView kTruths[] = {U"'yes' 'true' 'y' 't' '1' ", U"'no' 'false' 'n' 'f' '0' "};
-    if (!Excludes(test)) return;
-    Text texts, similar, others;
+    constexpr std::size_t kMost = 50;  // notes
+    const KnownColumn* const column = text.ColumnOf(value);
+    if (!column || !Excludes(test) || constants.size() > kMost) return;
     for (const TextView each : constants) {
-      const Text folded = FoldCase(each), inner(WithoutQuotes(folded));
-      texts += Text(each) + U' ';
-      similar += folded + U' ';
-      for (const TextView truths : kTruths) {
-        if (inner.size() > 1 && truths.find(folded) != truths.npos) similar += truths;
-      }
-      if (KindOfConstant(each) == ConstantKind::Time) similar += InQuotes(inner + U":00") + U' ';
-      if (KindOfConstant(each) == ConstantKind::Numeral) others += U" or # + 0 = " + inner;
+      Note* const note = KindOfConstant(each) == ConstantKind::Missing
+                             ? nullptr
+                             : Add(Note::Excluded, value, U"# = " + Text(each),
+                                   U"No row has " + column->name + U" = " + Text(each) + U'.', true);
+      if (!note) continue;
+      note->column = column->name;
+      note->constant = WithoutQuotes(each);
     }
-    Add(Note::OfChanges, value,
-        U"# not in (" + texts + U") and (lower(#) in (" + similar + U')' + others + U')',
-        Text(text.Whole(value)) + U" has texts that may mean the same as those that you exclude.", true);
   }
   bool Excludes(const Node& test) const { return Is(test, Opcode::IsUnequal) != IsNegated(test); }
   bool IsNegated(const Node& test) const {
@@ -127,8 +125,8 @@ class NoteFinder {
     const Node& whole = text.Located(list);
     const bool isNegated = whole.kind == Node::Not;
     if (value.isText) {
-      NoteTexts(list, value, constants);
       NoteExcluded(list, value, constants);
+      NoteTexts(list, value, constants);
     }
     if (text.DatesOf(value) == DateKind::DateTimes)
       NoteMidnight(whole, value, constants.front(), constants.size() == 1 ? text.Whole(whole) : TextView(),
@@ -145,9 +143,9 @@ class NoteFinder {
     if (!text.IsConstant(constant)) return NoteRounding(test);
     const TextView written = text.Whole(constant);
     if (value.isText && constant.isText) {
-      if (IsOrder(test)) return NoteOrder(value, WithoutQuotes(written));
-      NoteTexts(test, value, {written});
-      return NoteExcluded(test, value, {written});
+      if (IsOrder(test)) return NoteOrder(value, WithoutQuotes(written), AcceptedOrders(test, place));
+      NoteExcluded(test, value, {written});
+      return NoteTexts(test, value, {written});
     }
     if (text.DatesOf(value) == DateKind::DateTimes)
       NoteMidnight(test, value, written, text.Whole(test), AcceptedOrders(test, place));
@@ -170,17 +168,20 @@ class NoteFinder {
   }
 
   // opens >= '9:30' beside 10:00, paid < '2024-03-05' beside 05/03/24
-  void NoteOrder(const Node& value, TextView constant) {
+  void NoteOrder(const Node& value, TextView constant, const std::array<bool, 3>& accepted) {
     const std::size_t sign = constant.starts_with(U'-'),
                       digits = std::min(constant.find_first_not_of(U"0123456789", sign), constant.size());
     if (digits == sign) return;
     const bool hasUnit = constant.substr(digits).starts_with(U' '),
                isHalfDay = FoldCase(constant).ends_with(U'm') && constant.find(U':') != constant.npos;
     Add(Note::SomeRows, value,
-        hasUnit
-            ? U"'0' <= # < ':' and index(#, ' ') not in (0 " + InDigits(digits + 1) + U')'
-            : U"1 < index(#, ':') < 7 and (index(#, ':') ~= " + InDigits(isHalfDay ? 0 : digits + 1) +
-                  U" or index(upper(#), 'M') > 0 or index(#, " + InQuotes(Text(constant) + U':') + U") = 1)",
+        hasUnit ? U"'0' <= # < ':' and index(#, ' ') not in (0 " + InDigits(digits + 1) + U')'
+                : U"1 < index(#, ':') < 7 and (index(#, ':') ~= " + InDigits(isHalfDay ? 0 : digits + 1) +
+                      U" or index(upper(#), 'M') > 0" +
+                      (accepted[1] == accepted[2]  // 11:30:00 is more than 11:30
+                           ? Text()
+                           : U" or index(#, " + InQuotes(Text(constant) + U':') + U") = 1") +
+                      U')',
         U"Texts are compared by their characters, so 10:00 is less than 9:05.", true);
     const bool isYear = LooksLikeDate(TextToNumber(ToUtf8(constant)).value_or(0));
     if (isYear || constant.find_first_of(U"/.-") < constant.size())

@@ -130,9 +130,9 @@ void ExplainFailure(const AnalyzedText& text) {
     throw Mistake(U"There is no function ", name, U".",
                   near.empty() ? Text() : U" Did you mean " + near + U"?");
   }
+  // At the word that fails, or beside it.
   Token before;
-  for (Lexer lexer(written); failure;
-       before = lexer.Current(), lexer.Next()) {  // at the word that fails, or beside it
+  for (Lexer lexer(written); failure; before = lexer.Current(), lexer.Next()) {
     if (lexer.Current().end <= failure->position && lexer.Current().kind != Token::End) continue;
     if (before.kind == Token::Number && lexer.Current().Is(","))
       throw Mistake(kSeparators, written.substr(before.position, lexer.Peek().end - before.position));

@@ -357,6 +357,7 @@ TEST(Mistakes, AreNotFoundInCorrectTexts) {
       U"1 and region = 'East'",  // as scripts write it
       U"0 or units > 3",
       U"region = 'East' and 1",
+      U"units = 3 and 1",
       U"region = 'East' or 0",
       U"units or price > 3 and (units and units) = 1 and (price > 3 or units) = 1",
       U"price and not 'US Gross'n",
@@ -560,8 +561,7 @@ TEST(Mistakes, ThatOnlyRowsTellAreNoted) {
     std::string told;
   } kClauses[] = {
       {regions, U"region = 'North'", "No row has region = 'North'."},
-      {regions, U"region <> 'east' and price = 1",
-       "No row has region = 'east'. region has texts that may mean the same as those that you exclude."},
+      {regions, U"region <> 'east' and price = 1", "No row has region = 'east'."},
       {regions, U"region in ('North' 'East')", ""},
       {regions, U"region = 'North' or region = 'East'", ""},
       {regions, U"region = 'East' and price = 7", ""},

@@ -2172,6 +2172,8 @@ TEST_F(ClientProgram, LeavesMissingValuesMissing) {
   EXPECT_THAT(Run("zolt column t \"sort = kind; if id = 2 then sort = .\"").text, testing::HasSubstr("''"));
   EXPECT_EQ(Run("zolt update t 'discount = discount * 2; if id = 2 then kind = .'; zolt rows t --csv").text,
             "t: 2 rows updated.\nid,kind,discount\n1,a,\n2,,\n");
+  EXPECT_EQ(Run("zolt update t \"discount = 'none'\" --where 'id = 1'; zolt rows t --csv").text,
+            "t: 1 row updated.\nid,kind,discount\n1,a,none\n2,,\n");
 }
 
 // R and Python write TRUE and True, which become texts.
@@ -2191,8 +2193,9 @@ TEST_F(ClientProgram, TellsWhichTextsAColumnHas) {
       {"count t --where \"'late flag'n = TRUE\"", "There is no column TRUE. Put text in quotes.\n"},
       {"count t --where \"'late flag'n = 'TRUE'\"", "No row has late flag = 'TRUE'. Did you mean True?\n0\n"},
       {"purge-rows t --where \"not ('late flag'n = 'true' or missing('late flag'n))\"",
-       "No row has late flag = 'true'. Did you mean True?\n'late flag'n has texts that may mean the same as "
-       "those that you exclude.\nNothing was changed.\n"},
+       "No row has late flag = 'true'. Did you mean True?\nNothing was changed.\n"},
+      {"purge-rows t --where \"not ('late flag'n in ('True' 'Fal%')) and name < 'Z'\"",
+       "No row has late flag = 'Fal%'. Did you mean False?\nNothing was changed.\n"},
       {"count t --where \"'late flag'n = 'True' or missing('late flag'n)\"", "2\n"},
   };
   for (const auto& [command, told] : kCases) EXPECT_EQ(Run("zolt " + command).text, told) << command;

@@ -122,6 +122,7 @@ TEST_F(Dates, MeetOtherKindsOfValuesInCommands) {
       {"update a 'day = time'", ""},
       {"update a 'day = max(day, time)'", ""},
       {"update a 'day = 20240112'", ""},
+      {"update a \"if time > '2024-01-11 12' then n = 0\"", ""},  // noon must not become midnight
       {"update a 'day = month(day)'", ""},
       {"update a 'day = year(day) * 100 + month(day)'", ""},
       {"update a 'time = weekday(time)'", ""},

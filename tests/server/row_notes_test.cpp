@@ -170,6 +170,13 @@ TEST_F(RowNotes, RowsAreOnlyChangedIfACalculationHasAResult) {
   EXPECT_THAT(
       Run("zolt purge-rows t --where \"price < 3 or region = 'West'\"").text,
       testing::HasSubstr("write: --where \"(price < 3 and not missing(price)) or region = 'West'\"\n"));
+  // The same characters can be part of other conditions, and the same condition in several places.
+  EXPECT_THAT(
+      Run("zolt purge-rows t --where 'price < 30 and (id > 9 or price < 3)'").text,
+      testing::HasSubstr("write: --where '(price < 30 and not missing(price)) and (id > 9 or (price < 3 "
+                         "and not missing(price)))'\n"));
+  EXPECT_THAT(Run("zolt purge-rows t --where 'id = 9 and price < 3 or id < 9 and price < 3'").text,
+              testing::HasSubstr("Nothing was changed."));
   EXPECT_EQ(Run("zolt delete-rows t --where 'abs(price - 5) < 4'").text,  // which can be restored
             "1 of the selected rows has no value in \"abs(price - 5)\": missing values are less than all "
             "others.\nt: 3 rows deleted.\n");
@@ -191,11 +198,13 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
       {"not (pay in ('out' 'in'))", pays, true},
       {"pay <> 'lost'", "No row has pay = 'lost'. It has texts such as In, Out.", false},
       {"pay not in ('Out' 'out' 'Outside')", "", false},
-      {"not (pay = '%ut')", "No row has pay = '%ut'. It has texts such as In, Out.", true},
+      {"pay <> 'Out' and pay <> 'out'", "", false},
       {"start > '9:30 AM'", "Texts are compared by their characters, so 10:00 is less than 9:05.", true},
       {"start < '9:00'", "Texts are compared by their characters, so 10:00 is less than 9:05.", true},
       {"read > '2024-06-01' and id < 3", "", false},
       {"mod(account, 2) = 0", "Calculations lose the last digits of long numbers in account.", true},
+      {"mod(account, 2) = 0 or id = 9", "Calculations lose the last digits of long numbers in account.",
+       true},
       {"account = '7212111053530116918'", "", false},
       {"late and id > 1", "late has other values than 0 and 1. It counts as true unless it is 0.", true},
       {"gross > 1.200", "1.200 is 1.2. Write thousands without a point.", true},
