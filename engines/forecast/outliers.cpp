@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <iterator>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -67,7 +68,46 @@ bool ComesAgain(std::span<const double> values, const Outlier& outlier, std::siz
   return !isKnown;
 }
 
+// The mean of the values other than 0, or missing.
+double MeanOfActive(std::span<const double> values) {
+  double sum = 0, count = 0;
+  for (const double value : values) {
+    if (std::isfinite(value) && value != 0) sum += value, ++count;
+  }
+  return count > 0 ? sum / count : kMissing;
+}
+
 }  // namespace
+
+std::size_t FindClosure(std::span<const double> values, std::span<const std::size_t> seasons) {
+  constexpr std::size_t kFewest = 6;
+  constexpr double kRare = 0.1, kChance = 1e-3;
+  constexpr double kLow = 0.1, kFallen = 2.0 / 3;  // of the usual value: in a slack season, and after a fall
+  const std::size_t size = values.size();
+  std::size_t begin = size, zeros = 0;
+  for (std::size_t i = size; i > 0 && (!std::isfinite(values[i - 1]) || values[i - 1] == 0); --i) {
+    if (values[i - 1] == 0) begin = i - 1, ++zeros;
+  }
+  std::vector<double> before;
+  std::ranges::copy_if(values.first(begin), std::back_inserter(before),
+                       [](double value) { return std::isfinite(value); });
+  if (zeros < 2 || before.size() < kFewest || std::ranges::min(before) < 0) return size;
+  const auto known = static_cast<double>(before.size()),
+             zerosBefore = static_cast<double>(std::ranges::count(before, 0));
+  const double byChance = std::pow((zerosBefore + 1) / (known + 2), zeros);
+  if (zerosBefore > kRare * known || byChance > kChance) return size;
+  const double usual = MiddleOf(std::move(before));
+  std::size_t cycle = kFewest;
+  for (const std::size_t season : seasons) {
+    if (season <= begin) cycle = std::max(cycle, season);
+    const std::size_t apart = (size - begin + season - 1) / season * season;
+    if (season > 1 && apart <= begin &&
+        !(MeanOfActive(values.subspan(begin - apart, size - begin)) > kLow * usual))
+      return size;
+  }
+  // Values that fall slowly also reach 0.
+  return MeanOfActive(values.subspan(begin - cycle, cycle)) > kFallen * usual ? begin : size;
+}
 
 std::size_t RemoveOutliers(std::span<double> values, std::span<const std::size_t> seasons) {
   constexpr std::size_t kFewest = 6;  // known values for each one of an outlier

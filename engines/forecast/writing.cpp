@@ -106,6 +106,13 @@ bool IsLong(std::size_t steps, const ForecastOptions& options) {
   return static_cast<double>(steps) > std::max(options.year / 12, 1.0);
 }
 
+// Whether all known values are the same, such as those of a switch, which may stay off.
+bool AreConstant(std::span<const double> values) {
+  const auto isKnown = [](double value) { return std::isfinite(value); };
+  const auto first = std::ranges::find_if(values, isKnown);
+  return std::ranges::all_of(values, [&](double value) { return !isKnown(value) || value == *first; });
+}
+
 // Reduces the forecasts from `begin` on as much as the latest of the values there are lower than expected.
 void ContinueLow(Forecast& forecast, std::span<const double> values, std::size_t begin) {
   double found = 0, expected = 0;
@@ -114,10 +121,11 @@ void ContinueLow(Forecast& forecast, std::span<const double> values, std::size_t
     found += values[i];
     expected += forecast.predicted[i];
   }
-  const double share = found < expected ? found / expected : 1;
+  // In a slack season, less than 0 may be expected.
+  const double share = found == 0 ? 0 : found < expected ? found / expected : 1;
   for (const auto part : {&Forecast::predicted, &Forecast::stdErr, &Forecast::lower, &Forecast::upper}) {
     for (double& value : std::span(forecast.*part).subspan(begin)) {
-      if (!IsMissing(value)) value *= share;
+      if (!IsMissing(value)) value = share == 0 ? 0 : value * share;
     }
   }
 }
@@ -151,7 +159,8 @@ Forecast WriteForecast(const PreparedSeries& prepared, const SeriesFit& fit, con
   Forecast forecast = forecastWith(fit.slow.isClear ? *fit.slow.model : *fit.likeliest);
   if (fit.slow.model && !fit.slow.isClear) Average(forecast, forecastWith(*fit.slow.model));
   const std::span<const double> known = prepared.known;
-  forecast.isLow = prepared.EndsLow() && IsLong(known.size() - prepared.values.size(), options);
+  forecast.isLow = prepared.EndsLow() &&
+                   (IsLong(known.size() - prepared.values.size(), options) || AreConstant(prepared.values));
   forecast.isLastUnusual = fit.isLastUnusual || (prepared.EndsLow() && !forecast.isLow);
   forecast.isPartOfDay = fit.smoothers->ArePartOfDay();
   if (forecast.isLow) ContinueLow(forecast, known, prepared.values.size());

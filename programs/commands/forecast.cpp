@@ -318,9 +318,16 @@ void ExplainUnusualValues(const ForecastArguments& arguments, const DateColumns&
     const std::size_t known = KnownRows(forecasts[i]);
     if (IsMissing(begin) || known == 0) continue;
     const ColumnStatistic& column = arguments.measured.at(i);
-    const double value = forecasts[i].Columns()[kActual].Numbers()[known - 1];
-    PrintInfo("The last value of " + column.Word() + ", " + column.Show(value, dates).InSentence() + " in " +
-              PeriodText(arguments, dates, begin) + ", is unusual and hardly affects the forecast.");
+    const auto actual = std::span(forecasts[i].Columns()[kActual].Numbers()).first(known);
+    const auto lastActive =
+        std::find_if(actual.rbegin(), actual.rend(), [](double value) { return value != 0; });
+    if (const auto zeros = lastActive - actual.rbegin(); zeros > 1) {
+      PrintInfo("The last " + std::to_string(zeros) + " values of " + column.Word() +
+                " are 0, and the forecast assumes that this ends.");
+      continue;
+    }
+    PrintInfo("The last value of " + column.Word() + ", " + column.Show(actual.back(), dates).InSentence() +
+              " in " + PeriodText(arguments, dates, begin) + ", is unusual and hardly affects the forecast.");
     if (known + static_cast<std::size_t>(arguments.ahead) == forecasts[i].Rows()) last = begin;
   }
   if (!IsMissing(last)) ExplainUnfinishedPeriod(arguments, dates, last);

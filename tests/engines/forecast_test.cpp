@@ -262,6 +262,64 @@ TEST(ForecastTest, OnlyLongClosuresContinue) {
   for (const double value : std::span(week.predicted).last(7)) EXPECT_NEAR(value, 100, 40);
 }
 
+// A closure is told whenever it begins in a season: nothing is forecast if it has lasted for more than a
+// month, and its end otherwise.
+TEST(ForecastTest, ClosuresAreSeenInEachSeason) {
+  const std::vector<double> pool{80, 120, 300, 700, 1100, 1500, 1750, 1700, 1200, 600, 200, 90},
+      cafe{100, 110, 105, 120, 180, 260, 90};
+  const struct {
+    const std::vector<double>& season;
+    std::size_t size;
+    double year;
+    std::vector<std::size_t> lengths;
+    bool lasts;
+  } kCases[] = {{pool, 72, 0, {2, 6, 14}, true},
+                {cafe, 300, 365.25, {2, 7, 8, 14, 28}, false},
+                {cafe, 300, 365.25, {35, 60, 100}, true}};
+  for (const auto& [season, size, year, lengths, lasts] : kCases) {
+    for (const std::size_t length : lengths) {
+      for (std::size_t begin = 0; begin < season.size(); ++begin) {
+        const auto usual = [&](std::size_t i) { return season[(begin + i) % season.size()]; };
+        std::vector<double> visits(size);
+        for (std::size_t i = 0; i < size - length; ++i)
+          visits[i] = std::round(usual(i) * (1 + 0.05 * std::cos(i * i)));
+        const Forecast forecast =
+            MakeForecast({visits}, {.season = season.size(), .year = year, .ahead = season.size()});
+        EXPECT_EQ(forecast.isLow, lasts) << begin << ' ' << length;
+        EXPECT_EQ(forecast.isLastUnusual, !lasts) << begin << ' ' << length;
+        for (std::size_t i = size; i < size + season.size(); ++i)
+          EXPECT_NEAR(forecast.predicted[i], lasts ? 0 : usual(i), lasts ? 0 : 20) << begin << ' ' << length;
+      }
+    }
+  }
+}
+
+// What always was the same may be a covariate that tells when a version was in use.
+TEST(ForecastTest, SwitchesStayOff) {
+  std::vector<double> isOld(60, 1);
+  std::ranges::fill(std::span(isOld).last(9), 0);
+  const ForecastOptions options{.season = 7, .year = 365.25, .ahead = 7};
+  EXPECT_TRUE(MakeForecast({isOld}, options).isLow);
+  EXPECT_EQ(ForecastCovariate(isOld, options).values.back(), 0);
+}
+
+// Orders that are rare, sales that fall slowly, and winters almost without guests also end with zeros.
+TEST(ForecastTest, UsualZerosAreNoClosures) {
+  std::vector<double> rare, falling, winters;
+  for (int i = 0; i < 60; ++i) {
+    rare.push_back(i % 4 == 0 && i < 50 ? 1 + i % 3 : 0);
+    falling.push_back(std::max(0.0, 110.0 - 2 * i + i * 5 % 3));
+    const int month = i % 12;
+    winters.push_back(month < 8 ? 200 + i * 7 % 20 : month == 8 ? 40 : i < 48 ? 1 + i % 2 : 0);
+  }
+  for (const std::vector<double>& values : {rare, falling, winters}) {
+    ASSERT_EQ(values[58] + values[59], 0);
+    const Forecast forecast = MakeForecast({values}, {.season = 12, .ahead = 12});
+    EXPECT_FALSE(forecast.isLow || forecast.isLastUnusual) << values[0];
+  }
+  EXPECT_NEAR(MakeForecast({winters}, {.season = 12, .ahead = 12}).predicted[62], 210, 15);
+}
+
 // Models with a trend would continue the fall.
 TEST(ForecastTest, JumpsAreNoTrends) {
   for (const int late : {7, 10}) {

@@ -382,6 +382,31 @@ TEST_F(Dates, UnusualValuesOfForecastsAreTold) {
               testing::HasSubstr("The last value of n:mean, 91.25 in 2024-02-29, is unusual"));
 }
 
+TEST_F(Dates, ForecastsTellWhetherAClosureLasts) {
+  constexpr int kOfDay[] = {100, 110, 105, 120, 180, 260, 90};
+  const std::string ends = "values of n:mean are 0, and the forecast assumes that this ends.\n",
+                    lasts =
+                        "n has much lower values at the end than before, and the forecast assumes that this "
+                        "lasts. If it doesn't, leave these periods out with --where.\n";
+  for (const auto& [closed, told] :
+       {std::pair(8, "The last 8 " + ends), {14, "The last 14 " + ends}, {35, lasts}, {60, lasts}}) {
+    std::ofstream rows(file);
+    rows << "day,n\n";
+    for (int i = 0; i < 300; ++i) {
+      const CalendarDate date = CalendarDateOf(DayOf({2024, 1, 1}) + i);
+      rows << date.year << '-' << date.month << '-' << date.day << ','
+           << (i < 300 - closed ? kOfDay[i % 7] + i * 7 % 11 : 0) << '\n';
+    }
+    rows.close();
+    Run("zolt load " + file + " cafe --replace");
+    const std::string forecast = "zolt forecast cafe n --time day --ahead 7 --csv";
+    EXPECT_EQ(Run(forecast + " 2>&1 > /dev/null").text, told);
+    // The last day ahead is a Saturday.
+    const double saturday = std::stod(Run(forecast + " 2> /dev/null | tail -1 | cut -d, -f 3").text);
+    EXPECT_NEAR(saturday, told == lasts ? 0 : 265, told == lasts ? 0 : 15) << closed;
+  }
+}
+
 // Behind months and days that are only numbers, forecasts would continue with 202313 and 20231232.
 TEST_F(Dates, ArentForecastAsNumbers) {
   const std::string refused = "load it with --date 'the time'.\n";
