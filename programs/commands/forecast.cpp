@@ -389,8 +389,7 @@ constexpr std::pair<TextView, const char*> kReasons[] = {
     {U"Raised", "only whole numbers from 0 on, so the forecast doesn't fall below 0."},
     {U"Low",
      "much lower values at the end than before, and the forecast assumes that this lasts. If it doesn't, "
-     "leave "
-     "these periods out with --where."},
+     "leave these periods out with --where."},
 };
 
 void ExplainReasons(const ServerAddress& server, const ForecastArguments& arguments,

@@ -1,7 +1,6 @@
 #include "programs/commands/row_notes.h"
 
 #include <algorithm>
-#include <map>
 #include <set>
 #include <stdexcept>
 
@@ -46,30 +45,30 @@ std::vector<Text> ReadTexts(const ServerAddress& server, const std::string& tabl
   return Decode(std::vector(texts.begin(), texts.end()));
 }
 
-// Leaves out what people write in several ways: Type 1 and type-1, 7 and 0007, no and false.
+// Leaves out what people write in several ways: Type 1 and type-1, 7 and 0007, 12:15 and 12:15:00.
 Text EssenceOf(TextView text) {
-  static const std::map<Text, Text> kTruths{{U"yes", U"1"}, {U"true", U"1"},  {U"y", U"1"},
-                                            {U"no", U"0"},  {U"false", U"0"}, {U"n", U"0"}};
-  constexpr std::size_t kTime = 8;  // 12:15:00
+  constexpr std::size_t kTime = 8;
   if (text.size() == kTime && text.ends_with(U":00")) text.remove_suffix(3);
   Text essence;
   for (const QJChar each : text) {
     const bool isPart = IsAsciiDigit(each) || IsAsciiLetter(each) || each >= 0x80;
     if (isPart && !(essence.empty() && each == U'0')) essence += FoldCase(each);
   }
-  const auto truth = kTruths.find(essence);
-  return truth == kTruths.end() ? essence : truth->second;
+  return essence;
 }
 
 // Finds a text that means the same, or that contains the rest of a pattern such as 'Ea%'.
 Text FindSame(TextView constant, const std::vector<Text>& texts) {
+  static const std::set<Text> kTruths[] = {{U"yes", U"true", U"y", U"1"}, {U"no", U"false", U"n"}};
   const Text essence = EssenceOf(constant);
   const bool isPattern = constant.find_first_of(U"%*") != constant.npos;
   const auto isIt = [&](const Text& text) {
     const Text its = EssenceOf(text);
-    return !essence.empty() && (isPattern ? its.find(essence) != its.npos : its == essence);
+    const auto hasBoth = [&](const auto& truth) { return truth.contains(essence) && truth.contains(its); };
+    return isPattern ? its.find(essence) != its.npos
+                     : its == essence || std::ranges::any_of(kTruths, hasBoth);
   };
-  const auto found = std::ranges::find_if(texts, isIt);
+  const auto found = essence.empty() ? texts.end() : std::ranges::find_if(texts, isIt);
   return found == texts.end() ? Text() : *found;
 }
 

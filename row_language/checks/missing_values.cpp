@@ -87,8 +87,10 @@ class DoubtFinder {
     Text doubt = isTrue ? whole + U" and not " + certain : certain + U" and not " + whole;
     for (const Text& outer : path) doubt += U" and " + outer;
     for (const auto& [name, clause] : deciding) {
-      Note& note = notes.emplace_back(Note{Note::Missing, name, U"missing(" + clause + U") and " + doubt});
-      if (deciding.size() > 1) note.any = doubt;
+      const Text isMissing = U"missing(" + clause + U')';
+      Note& note = notes.emplace_back(Note{Note::Missing, name, isMissing + U" and " + doubt});
+      if (!text.Clause()) note.any = isMissing;  // the same for all branches
+      if (text.Clause() && deciding.size() > 1) note.any = doubt;
       note.isHarmful = text.Clause();
       if (!mayAdvise) continue;
       note.without = WithoutParentheses(certain);
@@ -106,12 +108,13 @@ class DoubtFinder {
 
   // Adds a value that may decide a test, also to the condition without such tests.
   void Add(const Node& test, std::optional<bool> sense, const Node& value, const Node* other) {
+    const Node& part = text.Located(test);
+    if (sense == true && part.kind == Node::And && value.isShared) return;  // 1 <= price <= 5
     const Text converted = value.isText && other && !other->isText ? U" + 0" : U"",
                name = Text(text.Whole(value)) + converted, known = text.InClauses(value),
                clause = text.Clause() ? name : known + converted, isMissing = U"missing(" + clause + U')';
     if (std::ranges::find(deciding, name, &Deciding::name) == deciding.end())
       deciding.push_back({name, clause});
-    const Node& part = text.Located(test);
     const Text inner(WithoutParentheses(text.InClauses(part)));
     if (known.empty() || inner.empty()) return void(isKnown = false);
     Text& certain = without.try_emplace(&part, inner).first->second;

@@ -17,14 +17,18 @@ bool IsPlainName(TextView name) {
 }
 
 // region = East, but not shop = 'East'
-bool IsComparedWithTexts(const AnalyzedText& text, const Symbol& symbol) {
+bool MeetsTexts(const AnalyzedText& text, const Symbol& symbol) {
   const auto isIt = [&](const auto& operands) {
     const auto& [value, other] = operands;
     return value->isText && !IsLiteral(*value) && other->symbol == &symbol;
   };
-  return std::ranges::any_of(text.Nodes(), [&](const Node& node) {
+  const auto compares = [&](const Node& node) {
     return IsComparison(node) && std::ranges::any_of(BothOrders(node), isIt);
-  });
+  };
+  const auto assigns = [&](const Statement& each) {  // active = true
+    return each.kind == Statement::Assign && each.target->isText && each.value->symbol == &symbol;
+  };
+  return std::ranges::any_of(text.Nodes(), compares) || std::ranges::any_of(text.Statements(), assigns);
 }
 
 // Whether a value is needed of a variable that never has one there, as in half = half / 2. Functions such as
@@ -69,7 +73,7 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
     if (&each != &symbol && (each.isInput || each.isAssigned)) names.push_back(each.name);
   }
   const Text near = NearestName(symbol.name, names);
-  const bool isText = IsComparedWithTexts(text, symbol);
+  const bool isText = MeetsTexts(text, symbol);
   const Symbol* const similar = near.empty() ? nullptr : text.Parsed().symbols.Find(near);
   if (similar && (similar->isText || !isText))
     throw Mistake(sentence, U" Did you mean ", IsPlainName(near) ? near : NameLiteral(near), U"?");

@@ -543,6 +543,11 @@ std::string NotesFor(const std::vector<NotedRow>& rows, TextView text, Purpose p
   return told;
 }
 
+TEST(Mistakes, AreNotSoughtInVeryLongNumbers) {  // which would overflow the stack
+  const ParsedText parsed(Written(U"units = " + Text(100'000, U'9'), Purpose::Clause));
+  EXPECT_FALSE(parsed.FindMistake());
+}
+
 TEST(Mistakes, ThatOnlyRowsTellAreNoted) {
   using Rows = std::vector<NotedRow>;
   const double noon = DayOf({2024, 12, 31}) * kDayLength + kDayLength / 2;

@@ -2194,7 +2194,7 @@ TEST_F(ClientProgram, TellsWhichTextsAColumnHas) {
       {"count t --where \"'late flag'n = 'TRUE'\"", "No row has late flag = 'TRUE'. Did you mean True?\n0\n"},
       {"purge-rows t --where \"not ('late flag'n = 'true' or missing('late flag'n))\"",
        "No row has late flag = 'true'. Did you mean True?\nNothing was changed.\n"},
-      {"purge-rows t --where \"not ('late flag'n in ('True' 'Fal%')) and name < 'Z'\"",
+      {"purge-rows t --where \"'late flag'n not in ('True' 'Fal%') and not missing('late flag'n)\"",
        "No row has late flag = 'Fal%'. Did you mean False?\nNothing was changed.\n"},
       {"count t --where \"'late flag'n = 'True' or missing('late flag'n)\"", "2\n"},
   };
