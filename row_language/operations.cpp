@@ -92,7 +92,7 @@ double Length(Slice x, const Transcoder& encoding) {
 }
 
 double Index(Slice x, Slice part, const Transcoder& encoding) {
-  if (part.empty()) return 0;
+  if (x.empty() || part.empty()) return 0;
   // memmem takes linear time.
   const void* const found = memmem(x.data(), x.size(), part.data(), part.size());
   if (!found) return 0;
