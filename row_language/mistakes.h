@@ -72,7 +72,7 @@ struct Note {
 // are numbers of seconds.
 struct DatePosition {
   std::size_t begin = 0, end = 0;
-  TextView inserted{};        // if this isn't empty, there is no date
+  Text inserted{};            // if this isn't empty, there is no date
   TextView literal{};         // in quotes, if a variable with this value is there
   bool hasTimes = false;      // whether the date is needed in seconds
   bool isCompared = false;    // with dates, so that its time counts even if they have none

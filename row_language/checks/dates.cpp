@@ -23,16 +23,13 @@ class DateFinder {
     for (std::size_t known = 1; known != inSeconds.size();) {
       known = inSeconds.size();
       found = {};
-      converted.clear();
       Look();
     }
     for (const Node* const value : inSeconds) {
-      if (analysis.HasDates(*value) && !IsKeptInSeconds(*value)) Append(*value, kDay);
+      if (HasDays(*value) && !IsKeptInSeconds(*value)) Enclose(*value, U"", U" * 86400");
     }
     for (const Node& node : analysis.Nodes()) {
-      if (!IsKeptInSeconds(node) || inSeconds.contains(&node) || !analysis.IsWritten(node)) continue;
-      Insert(node.position, U"(");
-      Insert(EndOf(node), U" / 86400)");
+      if (IsKeptInSeconds(node) && !inSeconds.contains(&node)) Enclose(node, U"(", U" / 86400)");
     }
     std::ranges::stable_sort(found.places, {}, PlaceOf);
     // Lists with numbers and texts are two nodes. A factor may be needed twice.
@@ -45,8 +42,6 @@ class DateFinder {
   }
 
  private:
-  static constexpr TextView kDay = U" * 86400";
-
   static std::tuple<std::size_t, std::size_t, TextView> PlaceOf(const DatePosition& place) {
     return {place.begin, place.end, place.inserted};
   }
@@ -68,7 +63,7 @@ class DateFinder {
   void Look(const Node& node) {
     const Node &first = *node.arguments[0], *const second = node.arguments[1];
     if (const DateKind wanted = ArgumentOf(node); wanted != DateKind::None) {
-      analysis.DatesOf(first) > wanted ? Enclose(first) : Meet(wanted, first);
+      analysis.DatesOf(first) > wanted ? Enclose(first, U"floor(", U" / 86400)") : Meet(wanted, first);
     } else if (node.opcode == Opcode::IsAmongNumbers) {
       if (analysis.HasDates(first)) AddList(node, analysis.DatesOf(first) == DateKind::DateTimes);
     } else if (node.opcode == Opcode::AddNumberToKey) {
@@ -104,10 +99,8 @@ class DateFinder {
     const DateKind unit = UnitOf(first), other = UnitOf(second);
     Meet(other, first, {.isCompared = use.isCompared});
     Meet(unit, second, use);
-    const bool isConverted = converted.contains(&second) ||
-                             (unit == DateKind::DateTimes && analysis.DatesOf(second) == DateKind::Dates);
     // Otherwise the server would format the difference as a date.
-    if (use.isSubtracted && isConverted) Append(first, U" * 1");
+    if (use.isSubtracted && unit == DateKind::DateTimes && HasDays(second)) Enclose(first, U"", U" * 1");
     if (inSeconds.contains(&second) && HasUnit(first)) Refuse();
     if (inSeconds.contains(&first) && HasUnit(second)) Refuse();
   }
@@ -145,7 +138,18 @@ class DateFinder {
     const auto date = std::find_if(parts.rbegin(), parts.rend(), isText);
     return date == parts.rend() ? nullptr : *date;
   }
-  // Adds the place of a date, and converts days that are added to it where it meets dates with times.
+  static bool HasTime(const Node* literal) { return literal && literal->text.find(':') != std::string::npos; }
+  // Whether a value is a date in days, also as '2015-01-31' + 7. Numbers that are added to a written date are
+  // days unless they are 7 * 86400 or a column, as in '1970-01-01' + seconds.
+  bool HasDays(const Node& value) const {
+    const Node* const date = IsSum(value) ? DateIn(value) : nullptr;
+    const auto isDay = [&](const Node* part) {
+      return part == date || (part->kind == Node::Number && 0 < part->number && part->number <= kMostDays);
+    };
+    return analysis.DatesOf(value) == DateKind::Dates ||
+           (date && !HasTime(analysis.TextLiteral(*date)) && std::ranges::all_of(PartsOf(value), isDay));
+  }
+  // Adds the place of a date.
   void Add(const Node& sum, const Node& date, DatePosition place) {
     if (!analysis.IsWritten(date)) return;
     const Node* const literal = analysis.TextLiteral(date);
@@ -154,21 +158,10 @@ class DateFinder {
     place.end = EndOf(date);
     std::vector<const Node*> added = PartsOf(sum);
     std::erase(added, &date);
-    const bool hasTime = literal && literal->text.find(':') != std::string::npos;
-    if (hasTime && !place.hasTimes && !added.empty()) Refuse();
+    if (!place.hasTimes && !added.empty() && HasTime(literal)) Refuse();
     if (!added.empty()) place.isAlone = true, place.isSubtracted = false;
     if (!place.isCompared && !place.isSubtracted) place.column = ColumnWith(place.hasTimes);
-    // Numbers that are added are days unless they are 7 * 86400 or a column, as in '1970-01-01' + seconds.
-    const auto isDay = [](const Node* number) {
-      return number->kind == Node::Number && 0 < number->number && number->number <= kMostDays;
-    };
-    if (place.hasTimes && !hasTime && !added.empty() && std::ranges::all_of(added, isDay)) {
-      place.hasTimes = false;
-      if (converted.insert(&sum).second) {
-        Insert(place.end, kDay);
-        for (const Node* const part : added) Append(*part, kDay);
-      }
-    }
+    place.hasTimes &= !HasDays(sum);
     found.places.push_back(place);
   }
   // A column with dates, if possible one that the text reads. Stored formulas depend on no others.
@@ -193,25 +186,21 @@ class DateFinder {
                                 .isCompared = true});
     }
   }
-  void Insert(std::size_t place, TextView inserted) {
-    found.places.push_back({.begin = place, .end = place, .inserted = inserted});
+  void Insert(std::size_t place, const Text& inserted) {
+    if (!inserted.empty()) found.places.push_back({.begin = place, .end = place, .inserted = inserted});
   }
 
-  // Appends a factor to a value, or to the parts of a sum.
-  void Append(const Node& value, TextView factor) {
-    if (value.position < text.size()) return Insert(EndOf(value), factor);
-    if (value.kind == Node::Number) return;  // mean() begins with a missing value
-    if (value.kind != Node::Operation) return Refuse();
-    switch (value.opcode) {
-      case Opcode::Add:
-      case Opcode::AddSkipping:
-      case Opcode::Subtract:
-      case Opcode::Minimum:
-      case Opcode::Maximum: Append(*value.arguments[0], factor); return Append(*value.arguments[1], factor);
-      case Opcode::Multiply:
-      case Opcode::Divide:
-      case Opcode::Negate: return Append(*value.arguments[0], factor);
-      default: Refuse();
+  // Writes something before and behind a value, with parentheses around calculations.
+  void Enclose(const Node& value, const Text& before, const Text& after) {
+    const auto [begin, end] = analysis.RangeOf(value);
+    if (analysis.IsWritten(value)) {
+      Insert(begin, before);
+      Insert(end, after);
+    } else if (LeavesOutMissing(value)) {  // one of the calls that the parser makes of max(a, b, c)
+      for (const std::size_t i : {0, 1}) Enclose(*value.arguments[i], before, after);
+    } else if (begin < end) {
+      Insert(begin, before + U'(');
+      Insert(end, U')' + after);
     }
   }
   void Refuse() {
@@ -224,19 +213,11 @@ class DateFinder {
                     (date == nodes.end() ? U"day" : Text(analysis.Spelling(*date))) + U" * 86400";
   }
 
-  // Converts the argument of a function such as year() to days.
-  void Enclose(const Node& argument) {
-    const auto [begin, end] = analysis.RangeOf(argument);
-    const bool isName = argument.kind == Node::Variable;
-    Insert(begin, isName ? U"floor(" : U"floor((");
-    Insert(end, isName ? U" / 86400)" : U") / 86400)");
-  }
   std::size_t EndOf(const Node& node) const { return node.position + analysis.Spelling(node).size(); }
 
   const AnalyzedText& analysis;
   const TextView text;
   std::set<const Node*> inSeconds;  // dates without times that are converted, and literals
-  std::set<const Node*> converted;  // sums of a literal and numbers of days
   DateUses found;
 };
 
