@@ -26,14 +26,10 @@ struct DateUses {
   std::optional<Text> mistake;  // if the text can't be changed
 };
 
-// A value that a variable has in all rows.
+// The only value that a program assigns to a variable.
 struct AssignedValue {
-  const Node* value = nullptr;
-  Text written{};  // with columns only; empty if the parser has added it
-
-  bool operator==(const AssignedValue& other) const {
-    return value == other.value || (!written.empty() && written == other.written);
-  }
+  const Node* value;
+  Text written;  // with columns only; empty if the parser has added it
 };
 
 class AnalyzedText {
@@ -104,7 +100,7 @@ class AnalyzedText {
   const bool isNew;
   std::optional<CompileError> failure;
   std::map<const Symbol*, const KnownColumn*> columns;
-  std::deque<AssignedValue> values;
+  std::unordered_map<const Symbol*, AssignedValue> values;
   std::unordered_map<const Node*, const AssignedValue*> sources;  // of variables
   std::unordered_set<const Node*> unchanged;
   NodeUnits units;
