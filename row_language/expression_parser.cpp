@@ -269,6 +269,7 @@ Node* ExpressionParser::ParseVariable(bool isTarget) {
     if (Array* array = symbols.FindArray(name.text)) {
       Node* const element = ParseElement(*array, isTarget);
       element->position = name.position;
+      Locate(element, name.position);
       return element;
     }
     if (isElement) throw CompileError{U'"' + name.text + U"\" isn't an array", name.position};
@@ -277,6 +278,7 @@ Node* ExpressionParser::ParseVariable(bool isTarget) {
   Use(symbol, isTarget);
   Node* const variable = tree.AddVariable(symbol);
   variable->position = name.position;
+  Locate(variable, name.position);
   return variable;
 }
 

@@ -122,36 +122,34 @@ std::optional<Text> AnalyzedText::WithColumns(const Node& value, const Replaceme
   const TextView whole = Whole(value);
   if (whole.empty()) return Text();
   if (whole.find(U';') != whole.npos) return {};  // select (x); when (5)
-  const auto begin = static_cast<std::size_t>(whole.data() - Written().data());
-  std::map<std::size_t, std::pair<std::size_t, Text>> variables;  // their places and ends
-  bool isShort = true;
-  VisitOperands(value, [&](const Node& each) {
-    if (const auto other = replaced.find(&each); other != replaced.end()) {
-      const auto [from, to] = RangeOf(each);
-      variables[from - begin] = {to - begin, other->second};
-      return false;
-    }
-    const KnownColumn* const column = ColumnOf(each);
-    const auto known = sources.find(&each);
-    const bool isVariable = known != sources.end();
-    if (!IsWritten(each) || !(isVariable || column)) return true;
-    const TextView name = Spelling(each);
-    const std::size_t place = each.position - begin;
-    if (isVariable || name.find_first_of(U"[{(") != TextView::npos)  // a{1}
-      variables[place] = {place + name.size(),
-                          !isVariable        ? NameLiteral(column->name)
-                          : replaced.empty() ? known->second->written
-                                             : WithColumns(*known->second->value, replaced).value_or(Text())};
-    isShort &= !isVariable;
-    return true;
-  });
   Text all;
-  std::size_t done = 0;
-  for (const auto& [place, variable] : variables) {
-    all.append(whole.substr(done, place - done)).append(U'(' + variable.second + U')');
-    done = variable.first;
+  const QJChar* done = whole.data();
+  bool isShort = true;
+  std::map<const QJChar*, std::pair<TextView, Text>> others;  // by their places
+  VisitOperands(value, [&](const Node& each) {
+    const TextView part = Whole(each);
+    const auto other = replaced.find(&each);
+    const auto known = sources.find(&each);
+    const KnownColumn* const column = ColumnOf(each);
+    if (other != replaced.end()) {
+      others[part.data()] = {part, other->second};
+    } else if (known != sources.end() && !part.empty()) {
+      isShort = false;
+      others[part.data()] = {part, replaced.empty()
+                                       ? known->second->written
+                                       : WithColumns(*known->second->value, replaced).value_or(Text())};
+    } else if (column && part.find_first_of(U"[{(") != part.npos) {  // a{1}
+      others[part.data()] = {part, NameLiteral(column->name)};
+    } else {
+      return true;
+    }
+    return false;
+  });
+  for (const auto& [place, other] : others) {
+    all.append(done, place).append(U'(' + other.second + U')');
+    done = place + other.first.size();
   }
-  all.append(whole.substr(done));
+  all.append(done, whole.data() + whole.size());
   return !isShort && all.size() > kMost ? std::nullopt : std::optional(std::move(all));
 }
 
@@ -192,20 +190,10 @@ const Node& AnalyzedText::Located(const Node& part) const {
   return *whole;
 }
 
-TextView AnalyzedText::Spelling(const Node& node) const {
-  const TextView text = Written().substr(node.position);
+TextView AnalyzedText::ElementsOf(const Node& list) const {
+  const TextView text = Written().substr(list.position);
   Lexer lexer(text);
-  const auto deepens = [](const Token& token) {
-    const bool opens = token.Is("(") || token.Is("[") || token.Is("{"),
-               closes = token.Is(")") || token.Is("]") || token.Is("}");
-    return opens - closes;
-  };
-  int depth = deepens(lexer.Current());  // 0 for all but lists
-  if (depth == 0 && (IsLiteral(node) || deepens(lexer.Peek()) <= 0)) return lexer.Spelling();
-  do {
-    lexer.Next();
-    depth += deepens(lexer.Current());
-  } while (depth > 0);
+  for (int depth = 1; depth > 0; lexer.Next()) depth += lexer.Peek().Is("(") - lexer.Peek().Is(")");
   return text.substr(0, lexer.Current().end);
 }
 
@@ -219,11 +207,8 @@ SourceRange AnalyzedText::RangeOf(const Node& node) const {
   // The parser makes several nodes of max(a, b, c) and a < b < c, and adds numbers.
   VisitOperands(node, [&](const Node& each) {
     const auto found = program.tree.ranges->find(&each);
-    const bool isKnown = found != program.tree.ranges->end();
-    if (!isKnown && !IsWritten(each)) return true;
-    const auto [begin, end] =
-        isKnown ? found->second : SourceRange{each.position, each.position + Spelling(each).size()};
-    all = {std::min(all.begin, begin), std::max(all.end, end)};
+    if (found == program.tree.ranges->end()) return true;
+    all = {std::min(all.begin, found->second.begin), std::max(all.end, found->second.end)};
     return false;
   });
   return all;

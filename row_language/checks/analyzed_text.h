@@ -76,8 +76,7 @@ class AnalyzedText {
 
   // Whether the node is in the source, unlike values that the parser adds or copies.
   bool IsWritten(const Node& node) const { return node.position < source.text.size(); }
-  // The characters of a literal, variable, element of an array, call or list in the source.
-  TextView Spelling(const Node& node) const;
+  TextView ElementsOf(const Node& list) const;  // with the parentheses around them
   // The characters of a value with all its operands.
   SourceRange RangeOf(const Node& value) const;
   TextView Whole(const Node& value) const;  // without parentheses around it

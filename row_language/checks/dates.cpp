@@ -153,9 +153,9 @@ class DateFinder {
   void Add(const Node& sum, const Node& date, DatePosition place) {
     if (!analysis.IsWritten(date)) return;
     const Node* const literal = analysis.TextLiteral(date);
-    if (literal && literal != &date) place.literal = analysis.Spelling(*literal);
+    if (literal && literal != &date) place.literal = analysis.Whole(*literal);
     place.begin = date.position;
-    place.end = EndOf(date);
+    place.end = place.begin + analysis.Whole(date).size();
     std::vector<const Node*> added = PartsOf(sum);
     std::erase(added, &date);
     if (!place.hasTimes && !added.empty() && HasTime(literal)) Refuse();
@@ -176,7 +176,7 @@ class DateFinder {
     return any;
   }
   void AddList(const Node& list, bool hasTimes) {
-    const TextView elements = analysis.Spelling(list);
+    const TextView elements = analysis.ElementsOf(list);
     for (Lexer lexer(elements); lexer.Current().kind != Token::End; lexer.Next()) {
       const std::size_t begin = list.position + lexer.Current().position;
       if (lexer.Current().kind == Token::TextLiteral)
@@ -210,10 +210,8 @@ class DateFinder {
     const auto& nodes = analysis.Nodes();
     const auto date = std::ranges::find_if(nodes, isDate);
     found.mistake = U"To use dates together with dates and times, convert them to seconds: " +
-                    (date == nodes.end() ? U"day" : Text(analysis.Spelling(*date))) + U" * 86400";
+                    (date == nodes.end() ? U"day" : Text(analysis.Whole(*date))) + U" * 86400";
   }
-
-  std::size_t EndOf(const Node& node) const { return node.position + analysis.Spelling(node).size(); }
 
   const AnalyzedText& analysis;
   const TextView text;

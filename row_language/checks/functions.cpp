@@ -14,9 +14,9 @@ void CheckStatistic(const AnalyzedText& text, const Node& node) {
   };
   const Node& combined = node.opcode == Opcode::Divide ? *node.arguments[0] : node;  // mean() divides
   if (!text.IsWritten(node) || std::ranges::none_of(combined.arguments, isAdded)) return;
-  throw Mistake(text.Spelling(node),
+  throw Mistake(text.Whole(node),
                 U" only sees one row. Instead, write the result of 'zolt aggregate TABLE COLUMN:",
-                FoldCase(Lexer(text.Spelling(node)).Spelling()), U"'.");
+                FoldCase(Lexer(text.Whole(node)).Spelling()), U"'.");
 }
 
 // round(price, 2), which gives multiples of 2

@@ -101,8 +101,8 @@ void CheckPair(const AnalyzedText& text, const Node& value, const Node& other, c
     if (IsLiteral(constant) || !HasPart(constant, isText))
       return CheckConstant(text, value, text.Whole(constant), how);
     return VisitOperands(constant, [&](const Node& part) {  // '2024-03-01' + 30
-      if (isText(part)) CheckConstant(text, value, text.Spelling(part), how);
-      if (isText(part) && KindOfConstant(text.Spelling(part)) == ConstantKind::Numeral)  // '18'-'64'
+      if (isText(part)) CheckConstant(text, value, text.Whole(part), how);
+      if (isText(part) && KindOfConstant(text.Whole(part)) == ConstantKind::Numeral)  // '18'-'64'
         throw Mistake(text.Whole(constant), U" is read as a calculation.");
       return true;
     });
@@ -121,7 +121,7 @@ void CheckPair(const AnalyzedText& text, const Node& value, const Node& other, c
 void CheckList(const AnalyzedText& text, const Node& list) {
   const Node& value = *list.arguments[0];
   const SourceRange range = text.RangeOf(value);
-  const TextView elements = text.Spelling(list),
+  const TextView elements = text.ElementsOf(list),
                  whole = text.Written().substr(range.begin, list.position + elements.size() - range.begin);
   const bool isNegated = Lexer(whole.substr(range.end - range.begin)).Current().Is("not");
   if (HasRange(elements)) {

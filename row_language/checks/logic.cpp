@@ -158,7 +158,7 @@ void CheckSwap(const AnalyzedText& text, const Statement& before, const Statemen
   if (!areAssigned || before.target->symbol == each.target->symbol || !reads(before, each) ||
       !reads(each, before))
     return;
-  const TextView first = text.Spelling(*before.target);
+  const TextView first = text.Whole(*before.target);
   throw Mistake(first, U" already has its new value there. Begin with old = ", first, U"; and use that.");
 }
 

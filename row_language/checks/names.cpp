@@ -126,7 +126,7 @@ void CheckNameInQuotes(const AnalyzedText& text, const Node& literal) {
   for (const KnownColumn& column : text.Source().columns) {
     if (FoldCase(column.name) != FoldCase(name)) continue;
     if (!IsPlainName(name)) throw Mistake(U"Write this name as ", NameLiteral(column.name), U".");
-    throw Mistake(U"Column names need no quotes.", Instead(name, text.Spelling(literal)));
+    throw Mistake(U"Column names need no quotes.", Instead(name, text.Whole(literal)));
   }
 }
 

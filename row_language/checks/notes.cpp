@@ -111,7 +111,7 @@ class NoteFinder {
 
   void NoteList(const Node& list) {
     std::vector<TextView> constants;
-    const TextView elements = text.Spelling(list);
+    const TextView elements = text.ElementsOf(list);
     for (Lexer lexer(elements); lexer.Current().kind != Token::End; lexer.Next()) {
       if (lexer.Current().kind != Token::Symbol)
         constants.push_back(
@@ -275,12 +275,12 @@ class NoteFinder {
     }
     const Node& first = *node.arguments[0];
     if (IsLookup(node))
-      Add(Note::NoRow, node, U"not missing(#)", U"No row has a match in " + Text(text.Spelling(node)) + U'.');
+      Add(Note::NoRow, node, U"not missing(#)", U"No row has a match in " + Text(text.Whole(node)) + U'.');
     if (IsSum(node) && ColumnAt(text, node.arguments[1]->position) &&
         LooksLikeDate(node.arguments[1]->number))
       Add(Note::NoRow, first, U"1583 <= # <= 2100",
-          Text(text.Spelling(*node.arguments[1])) + U" is read as a number. For the column, write " +
-              NameLiteral(text.Spelling(*node.arguments[1])) + U'.',
+          Text(text.Whole(*node.arguments[1])) + U" is read as a number. For the column, write " +
+              NameLiteral(text.Whole(*node.arguments[1])) + U'.',
           true);
     if (IsOfDates(node) && text.ColumnOf(first) && !text.HasDates(first) && !first.isText)
       Add(Note::NoRow, first, U"year(#) >= 1970", Text(text.Whole(first)) + U" contains numbers, not dates.",
