@@ -20,7 +20,6 @@
 #include "client/tables.h"
 #include "host/api/formats.h"
 #include "request/flags.h"
-#include "row_language/where.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
 #include "tables/columns/match_columns.h"
@@ -526,64 +525,7 @@ LoadedFile AppendRows(const ServerAddress& server, const std::string& path, cons
   throw RequestFailed(std::move(reply));
 }
 
-// A file whose columns have the types of the new table.
-struct TypedFile {
-  TypedFile(const std::string& path, const LoadOptions& options) : reader(path, options) {
-    SetTypesOfModel(reader.File().Columns());
-    SetTypes(reader.File(), options);
-  }
-
-  bool HasRows(TextView clause) {
-    const CsvLayout layout(reader.File());
-    const std::size_t length = layout.table.RowLength();
-    const auto find = [&](TextView name) -> std::optional<ValueLocation> {
-      const qjVar* const column = layout.table.Columns()->FindName(name);
-      if (!column) return {};
-      return ValueLocation{.isText = column->type == qjVar::kCharacter,
-                           .offset = column->offset,
-                           .length = static_cast<std::int32_t>(column->length)};
-    };
-    std::shared_ptr<const WhereClause> compiled;
-    const WhereOptions options{.encoding = CreateTranscoder(kUtf8)};
-    if (CompileWhere({{.text = clause, .resolver = find, .hasAllDigits = true}}, options, compiled).Failed())
-      return false;
-    const std::unique_ptr<WhereProgram> program = compiled->CreateProgram();
-    bool isAny = false;
-    reader.Send(layout.offsets, length, [&](std::span<const std::byte> rows) {
-      for (std::size_t at = 0; at < rows.size() && !isAny; at += length)
-        isAny = program->Evaluate(reinterpret_cast<const char*>(&rows[at]));
-    });
-    return isAny;
-  }
-
-  std::vector<std::string> FirstTexts(TextView name, std::size_t count) {
-    const CsvLayout layout(reader.File());
-    const std::size_t length = layout.table.RowLength();
-    const qjVar* const column = layout.table.Columns()->FindName(name);
-    std::vector<std::string> texts;
-    if (!column || column->type != qjVar::kCharacter) return texts;
-    const auto offset = static_cast<std::size_t>(column->offset),
-               width = static_cast<std::size_t>(column->length);
-    reader.Send(layout.offsets, length, [&](std::span<const std::byte> rows) {
-      for (std::size_t at = 0; at < rows.size() && texts.size() < count; at += length)
-        texts.emplace_back(reinterpret_cast<const char*>(&rows[at + offset]), width);
-    });
-    return texts;
-  }
-
-  CsvReader reader;
-};
-
 }  // namespace
-
-CsvQuestions::CsvQuestions(const std::string& path, const LoadOptions& options) {
-  const auto read = [path, options, file = std::make_shared<std::optional<TypedFile>>()]() -> TypedFile& {
-    if (!*file) file->emplace(path, options);
-    return **file;
-  };
-  hasRows = [read](const Text& clause) { return read().HasRows(clause); };
-  firstTexts = [read](const Text& column, std::size_t count) { return read().FirstTexts(column, count); };
-}
 
 LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::string_view table,
                    const ShowProgress& progress, const LoadOptions& options) {

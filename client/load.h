@@ -63,15 +63,6 @@ struct LoadedFile {
   std::vector<std::string> commaTexts{};  // columns read as text that may contain decimal commas
 };
 
-// Answers questions about the rows of a CSV file, which is read at the first one.
-struct CsvQuestions {
-  CsvQuestions() = default;
-  CsvQuestions(const std::string& path, const LoadOptions& options);
-
-  std::function<bool(const Text& clause)> hasRows{};
-  std::function<std::vector<std::string>(const Text& column, std::size_t count)> firstTexts{};
-};
-
 using ShowProgress = std::function<void(double fraction)>;  // from 0 to 1
 
 LoadedFile LoadCsv(const ServerAddress& server, const std::string& path, std::string_view table,

@@ -54,6 +54,7 @@ struct Note {
     SomeRows,   // applies if there are such rows
     NoRow,      // applies if there are none
     OfChanges,  // like SomeRows, but only for changes
+    CutOff,     // like SomeRows, but if it is harmful, no rows are deleted either
     Excluded,   // like NoRow, but only for changes, and if the column has a text that means the same
   };
 
@@ -112,10 +113,6 @@ class ParsedText {
 // Whether a number in place of a date was probably meant as a year, such as 2024, as a month such as 202401,
 // or as a date such as 20240112. As numbers of days, these are dates in 1965 and far in the future.
 bool LooksLikeDate(double number);
-
-// Whether a clause is only a name or a number, or arithmetic without blanks. It selects nearly all rows then,
-// and often the rest is missing: in `--where units*2 > 30`, the shell takes `> 30` for itself.
-bool IsSingleValue(TextView clause);
 
 // Whether a program may leave a variable without a value in some rows, where a computed column would be 0.
 bool MayLeaveUnset(const SourceText& program, TextView variable);

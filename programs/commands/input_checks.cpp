@@ -240,37 +240,17 @@ Text CheckInput(const ParsedText& written) {
   return WithNumbers(written);
 }
 
-void CheckIsCondition(const Text& clause, const HasRows& hasRows) {
-  using programs::Token;
-  if (!IsSingleValue(clause)) return;
-  for (programs::Lexer lexer(clause); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Token& word = lexer.Current();
-    const bool isNumber = word.kind == Token::Number && word.number != 0 && word.number != 1,
-               isName = word.kind == Token::Name || word.kind == Token::QuotedName;
-    const Text name = isName ? GenerateNLiteral(word.text) : Text();
-    if (isNumber || (isName && hasRows(U"not missing(" + name + U") and not (" + name + U" in (0 1))")))
-      RefuseSingleValue(Encode(clause));
-  }
-}
-
 void CheckIsQuoted(std::span<const char* const> words) {
   constexpr std::string_view kOperators[] = {"=", "==", "!=", "~=", "^="};
   const auto where = std::ranges::find(words, std::string_view("--where"));
   const std::vector<std::string> rest(where, words.end());
-  const bool isSplit = rest.size() > 3 && IsSingleValue(Decode(rest[1])) &&
-                       std::ranges::find(kOperators, rest[2]) != std::end(kOperators);
+  const bool isSplit = rest.size() > 3 && std::ranges::find(kOperators, rest[2]) != std::end(kOperators);
   if (!isSplit) return;
   const std::string quoted = '\'' + Encode(DupSingleQuote(Decode(rest[3]))) + '\'',
                     value = TextToNumber(rest[3]) ? rest[3] : quoted,
                     whole = WithoutControls(rest[1] + ' ' + rest[2] + ' ' + value);
   throw InvalidCommand("The condition is only \"" + WithoutControls(rest[1]) +
                        "\". Put all of it in quotes, and texts in single quotes: --where \"" + whole + '"');
-}
-
-void RefuseSingleValue(const std::string& clause) {
-  throw InvalidCommand("The condition is only \"" + WithoutControls(clause) +
-                       "\", without a comparison. Put all of it in quotes, because the shell takes < and > "
-                       "for itself: --where 'units < 2'");
 }
 
 std::vector<std::string> WordsOf(const CLI::App& command, const char* option) {
@@ -313,19 +293,17 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
       const auto other = std::ranges::find_if(its.All(), isIt);
       if (other != its.All().end()) column = *other;
     }
-    std::vector<std::string> described = sources;
-    described.push_back(table.front());
     const std::string name = command.get_name();
     const ParsedText written({.text = text,
                               .purpose = Purpose::Clause,
                               .columns = types,
                               .encoding = EncodingFor(server, table.front(), text)});
-    CheckIsCondition(text, HasRowsIn(server, described));
     const Text read = CheckInput(written);
     Replace(*command.get_option("--where"), {Encode(read)});
-    const bool cannotBeUndone = name == "purge-rows" || name == "update";
-    if (cannotBeUndone || name == "delete-rows") CheckDependsOnRows(written, name, table.front());
-    const UseOfRows use = cannotBeUndone ? UseOfRows::Change : UseOfRows::Read;
+    const UseOfRows use = name == "purge-rows" || name == "update" ? UseOfRows::Change
+                          : name == "delete-rows"                  ? UseOfRows::Delete
+                                                                   : UseOfRows::Read;
+    if (use != UseOfRows::Read) CheckDependsOnRows(written, name, table.front());
     for (const std::string& source : sources) PrintNotes(server, {source, read}, written, use);
     if (sources.empty() && name != "restore-rows") PrintNotes(server, {table.front(), read}, written, use);
   }

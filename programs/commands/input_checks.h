@@ -32,13 +32,8 @@ void CheckPartitions(const ServerAddress& server, const std::string& table, cons
 // Returns a condition or program with dates replaced by numbers. Throws for mistakes that the text and the
 // types of its columns prove.
 Text CheckInput(const ParsedText& written);
-// Refuses columns without a comparison as a condition, unless they mark rows by 1. In
-// `--where units*price > 30`, the shell takes `> 30` for itself.
-void CheckIsCondition(const Text& clause, const HasRows& hasRows);
 // Fails for a condition without quotes: `--where region = East` is the condition `region` and two more words.
 void CheckIsQuoted(std::span<const char* const> words);
-// Refuses a condition without a comparison, part of which the shell has probably taken for itself.
-[[noreturn]] void RefuseSingleValue(const std::string& clause);
 // What the command line contains for an option or argument; empty if the command doesn't have it.
 std::vector<std::string> WordsOf(const CLI::App& command, const char* option);
 // Applies CheckInput to the options of a command. Also throws for unknown columns in --keep and --class, and

@@ -33,17 +33,15 @@ void AddFileFormat(CLI::App& command, FileFormat& format) {
       ->type_name("MARK");
 }
 
-LoadOptions LoadArguments::Options(const std::string& csvFile) const {
+LoadOptions LoadArguments::Options() const {
   LoadOptions options = FileFormat::Options();
   options.texts = texts;
-  const CsvQuestions file = csvFile.empty() ? CsvQuestions() : CsvQuestions(csvFile, options);
   options.where = Decode(where);
-  options.readWhere = [written = options.where, file](const qjVarList& columns) {
+  options.readWhere = [written = options.where](const qjVarList& columns) {
     SourceText source{.text = written,
                       .purpose = Purpose::Clause,
                       .columns = DescribeColumns(columns),
                       .encoding = *CreateTranscoder(kUtf8)};
-    if (file.hasRows) CheckIsCondition(written, file.hasRows);
     return CheckInput(ParsedText(std::move(source)));
   };
   options.withLevels = withLevels;

@@ -24,7 +24,7 @@ struct LoadArguments : TableRows, FileFormat {
   std::vector<std::string> texts;
   bool compress = false, withLevels = false;
 
-  LoadOptions Options(const std::string& csvFile = {}) const;  // the condition may depend on the file's texts
+  LoadOptions Options() const;
   std::string TableName(const std::string& file) const;        // by default the name of the file
 };
 void AddLoadArguments(CLI::App& command, LoadArguments& table);

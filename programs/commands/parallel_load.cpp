@@ -68,7 +68,7 @@ void HandOverText(Communicator& world, const ServerAddress& server, const FileTo
   {
     Progress progress(world.Rank() == 0 ? OpenTerminal() : nullptr);
     const auto show = [&](double part) { progress.Show(part); };
-    loaded = LoadCsvInParallel(world, server, arguments.path, table, show, arguments.Options(arguments.path));
+    loaded = LoadCsvInParallel(world, server, arguments.path, table, show, arguments.Options());
   }
   world.Barrier();  // waits until the progress has been erased
   if (!IsGeneral(world)) return;

@@ -135,7 +135,6 @@ Text CheckWhere(const ServerAddress& server, const RecommenderOptions& options,
   for (const std::string& table : tables) {
     const bool isKnown = !DateColumns(server, table).All().empty();
     const Text its = CheckInput(ReadInput(server, table, options.where, Purpose::Clause));
-    if (isKnown) CheckIsCondition(Decode(options.where), HasRowsIn(server, {table}));
     const bool isSame = &table == &tables.front() || its == read;
     if (isKnown ? !isSame : HasDates(its)) {
       throw std::runtime_error("--where can't contain dates, because " + WithoutControls(table) +

@@ -148,7 +148,9 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
         sentence += DescribeTexts(texts, near);
       }
       sentence = WithoutControls(sentence);
-      if (use == UseOfRows::Change && note.isHarmful) Refuse(sentence, note);
+      const bool isRefused =
+          use == UseOfRows::Change || (use == UseOfRows::Delete && note.kind == Note::CutOff);
+      if (isRefused && note.isHarmful) Refuse(sentence, note);
       PrintInfo(sentence);
     } catch (const RequestFailed&) {  // commands that only read work without notes
       if (use == UseOfRows::Change) throw;

@@ -9,7 +9,7 @@
 namespace zolt {
 
 // What a command does with the selected rows. Changes can't be undone.
-enum class UseOfRows { Read, Change };
+enum class UseOfRows { Read, Delete, Change };
 
 // A sentence about a condition that is true for all rows or for none.
 std::string SameForAll(bool truth);

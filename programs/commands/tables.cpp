@@ -159,7 +159,7 @@ void AddLoad(CLI::App& command, const ServerAddress& server) {
     }
     const std::string table = arguments->TableName(arguments->path);
     if (!IsExported(arguments->path))
-      return Load(server, arguments->path, table, arguments->Options(arguments->path));
+      return Load(server, arguments->path, table, arguments->Options());
     CheckOptions(*arguments, table);
     NewTableNames::Check(server, {table});
     WithRoomForBoth(server, table,

@@ -190,11 +190,19 @@ const Node& AnalyzedText::Located(const Node& part) const {
   return *whole;
 }
 
-TextView AnalyzedText::ElementsOf(const Node& list) const {
-  const TextView text = Written().substr(list.position);
-  Lexer lexer(text);
-  for (int depth = 1; depth > 0; lexer.Next()) depth += lexer.Peek().Is("(") - lexer.Peek().Is(")");
-  return text.substr(0, lexer.Current().end);
+std::vector<TextView> AnalyzedText::ElementsOf(const Node& list) const {
+  std::vector<TextView> elements;
+  Lexer lexer(Written().substr(list.position));
+  for (lexer.Next(); !lexer.Current().Is(")"); lexer.Next()) {
+    if (lexer.Current().Is(",")) continue;
+    const TextView each = lexer.Spelling();
+    const bool isJoined = !elements.empty() && elements.back().data() + elements.back().size() == each.data();
+    if (isJoined)
+      elements.back() = {elements.back().data(), elements.back().size() + each.size()};
+    else
+      elements.push_back(each);
+  }
+  return elements;
 }
 
 DateKind AnalyzedText::DatesInTarget(const Node& target) const {

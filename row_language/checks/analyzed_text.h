@@ -76,7 +76,8 @@ class AnalyzedText {
 
   // Whether the node is in the source, unlike values that the parser adds or copies.
   bool IsWritten(const Node& node) const { return node.position < source.text.size(); }
-  TextView ElementsOf(const Node& list) const;  // with the parentheses around them
+  // The constants of a list. Those without a blank or comma between them are one, as in (18-64).
+  std::vector<TextView> ElementsOf(const Node& list) const;
   // The characters of a value with all its operands.
   SourceRange RangeOf(const Node& value) const;
   TextView Whole(const Node& value) const;  // without parentheses around it

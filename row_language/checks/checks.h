@@ -34,6 +34,9 @@ void CheckNameAt(const AnalyzedText& text, std::size_t place);
 // Explains a text in quotes if it is the name of a column.
 void CheckNameInQuotes(const AnalyzedText& text, const Node& literal);
 
+// Tells that a condition is only this value: in `--where units*2 > 30`, the shell takes `> 30` for itself.
+Text ExplainSingleValue(TextView value);
+
 // logic.cpp: operands of `and`, `or` and `not` that aren't conditions, and conditions that are always or
 // never true
 void CheckLogic(const AnalyzedText& text);

@@ -52,16 +52,10 @@ std::optional<WrittenRange> ReadRange(TextView written) {
              : std::nullopt;
 }
 
-bool HasRange(TextView list) {
-  Token before;
-  for (Lexer lexer(list); lexer.Current().kind != Token::End; before = lexer.Current(), lexer.Next()) {
-    const Token& token = lexer.Current();
-    const bool isJoined = token.position == before.end, isApart = lexer.Peek().position > token.end;
-    if (before.kind == Token::Symbol || before.kind == Token::End) continue;
-    if (token.Is("/") || (token.Is("-") && (isJoined || isApart))) return true;
-    if (token.kind == Token::Number && isJoined) return true;  // 1..5
-  }
-  return false;
+bool HasSeveral(TextView element) {
+  Lexer lexer(element);
+  if (lexer.Current().Is("-")) lexer.Next();
+  return lexer.Current().kind == Token::End || lexer.Peek().kind != Token::End;
 }
 
 TextView WithoutParentheses(TextView text) {

@@ -28,8 +28,8 @@ struct WrittenRange {
   Text from, to;
 };
 std::optional<WrittenRange> ReadRange(TextView written);
-// Whether a list has a range or calculation, which the parser reads as several elements: (18-64), (1 .. 5)
-bool HasRange(TextView list);
+// Whether an element of a list is a range or calculation, which the parser reads as several ones.
+bool HasSeveral(TextView element);
 
 inline bool IsQuoted(TextView text) { return text.starts_with(U'\'') || text.starts_with(U'"'); }
 inline TextView WithoutQuotes(TextView text) {

@@ -176,14 +176,11 @@ class DateFinder {
     return any;
   }
   void AddList(const Node& list, bool hasTimes) {
-    const TextView elements = analysis.ElementsOf(list);
-    for (Lexer lexer(elements); lexer.Current().kind != Token::End; lexer.Next()) {
-      const std::size_t begin = list.position + lexer.Current().position;
-      if (lexer.Current().kind == Token::TextLiteral)
-        found.places.push_back({.begin = begin,
-                                .end = list.position + lexer.Current().end,
-                                .hasTimes = hasTimes,
-                                .isCompared = true});
+    for (const TextView each : analysis.ElementsOf(list)) {
+      const auto begin = static_cast<std::size_t>(each.data() - text.data());
+      if (IsQuoted(each))
+        found.places.push_back(
+            {.begin = begin, .end = begin + each.size(), .hasTimes = hasTimes, .isCompared = true});
     }
   }
   void Insert(std::size_t place, const Text& inserted) {

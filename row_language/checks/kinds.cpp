@@ -120,18 +120,17 @@ void CheckPair(const AnalyzedText& text, const Node& value, const Node& other, c
 // month(when) in (1-3), region in ('East' 5)
 void CheckList(const AnalyzedText& text, const Node& list) {
   const Node& value = *list.arguments[0];
-  const SourceRange range = text.RangeOf(value);
-  const TextView elements = text.ElementsOf(list),
-                 whole = text.Written().substr(range.begin, list.position + elements.size() - range.begin);
-  const bool isNegated = Lexer(whole.substr(range.end - range.begin)).Current().Is("not");
-  if (HasRange(elements)) {
-    CheckRange(text.Whole(value), elements, {whole, isNegated});
-    throw Mistake(U"A list can't contain ranges or calculations: ", elements);
+  const std::vector<TextView> elements = text.ElementsOf(list);
+  const TextView all(
+      elements.front().data(),
+      static_cast<std::size_t>(elements.back().data() + elements.back().size() - elements.front().data()));
+  const Node& whole = text.Located(list);
+  const Meeting how{text.Whole(whole), whole.kind == Node::Not};
+  if (std::ranges::any_of(elements, HasSeveral)) {
+    CheckRange(text.Whole(value), all, how);
+    throw Mistake(U"A list can't contain ranges or calculations: (", all, U")");
   }
-  for (Lexer lexer(elements); lexer.Current().kind != Token::End; lexer.Next()) {
-    if (lexer.Current().kind != Token::Symbol)
-      CheckConstant(text, value, lexer.Spelling(), {whole, isNegated});
-  }
+  for (const TextView each : elements) CheckConstant(text, value, each, how);
 }
 
 // 'x' + region, index(when, '2024'), index(code, 004), 2025 - when

@@ -27,6 +27,12 @@ Text Instead(TextView better, TextView written) {
   return U" Write " + Text(better) + U" instead of " + Text(written) + U'.';
 }
 
+Text ExplainSingleValue(TextView value) {
+  return U"The condition is only \"" + Text(value) +
+         U"\", without a comparison. Put all of it in quotes, because the shell takes < and > for itself: "
+         U"--where 'units < 2'";
+}
+
 }  // namespace zolt::programs
 
 namespace zolt {
@@ -81,20 +87,6 @@ bool LooksLikeDate(double number) {
   const double year = std::floor(number / 10000), monthAndDay = number - year * 10000;
   const double month = std::floor(monthAndDay / 100), day = monthAndDay - month * 100;
   return isYear(year) && month >= 1 && month <= 12 && day >= 1 && day <= 31 && day == std::floor(day);
-}
-
-bool IsSingleValue(TextView clause) {
-  const bool hasComment = clause.find(U"/*") != clause.npos,
-             isOneWord = !hasComment && clause.find_first_of(U" \n()[:<>=~&|'\"") == clause.npos;
-  if (isOneWord) return !clause.empty();
-  try {
-    const Lexer lexer(clause);
-    const Token::Kind kind = lexer.Current().kind;
-    const bool isValue = kind == Token::Name || kind == Token::QuotedName || kind == Token::Number;
-    return isValue && lexer.Peek().kind == Token::End;
-  } catch (const CompileError&) {
-    return false;
-  }
 }
 
 }  // namespace zolt

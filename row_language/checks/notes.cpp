@@ -29,6 +29,7 @@ class NoteFinder {
       if (Is(node, Opcode::IsMissingNumber)) tested.insert(node.arguments[0]);
     }
     part = nullptr;
+    if (text.Clause()) NoteFlag(*text.Clause());
     for (const Node& node : text.Nodes()) {
       if (node.kind == Node::Operation) NoteOperands(node);
     }
@@ -110,13 +111,7 @@ class NoteFinder {
   }
 
   void NoteList(const Node& list) {
-    std::vector<TextView> constants;
-    const TextView elements = text.ElementsOf(list);
-    for (Lexer lexer(elements); lexer.Current().kind != Token::End; lexer.Next()) {
-      if (lexer.Current().kind != Token::Symbol)
-        constants.push_back(
-            elements.substr(lexer.Current().position, lexer.Current().end - lexer.Current().position));
-    }
+    const std::vector<TextView> constants = text.ElementsOf(list);
     const Node& value = *list.arguments[0];
     for (const TextView each : constants) {
       NotePercentage(value, each);
@@ -248,12 +243,13 @@ class NoteFinder {
 
   // a and b > 3, where `a` counts as true unless it is 0
   void NoteFlag(const Node& value) {
-    for (const Note::Kind kind : {Note::SomeRows, Note::OfChanges}) {
-      if (text.ColumnOf(value) && !value.isText)
-        Add(kind, value, U"not missing(#) and not (# in (0 1))",
-            Text(text.Whole(value)) + U" has other values than 0 and 1. It counts as true unless it is 0.",
-            true);
-    }
+    if (!text.ColumnOf(value) || value.isText) return;
+    const TextView rows = U"not missing(#) and not (# in (0 1))";
+    const Text name(text.Whole(value));
+    if (&value == text.Clause()) return (void)Add(Note::CutOff, value, rows, ExplainSingleValue(name), true);
+    for (const Note::Kind kind : {Note::SomeRows, Note::OfChanges})
+      Add(kind, value, rows, name + U" has other values than 0 and 1. It counts as true unless it is 0.",
+          true);
   }
 
   // region + code, start > 9 beside 9:30

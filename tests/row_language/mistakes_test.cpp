@@ -198,7 +198,9 @@ TEST(Mistakes, InLogicAreExplained) {
       {U"region <> 'a' and not 'b'", U"'b' isn't a condition."},
       {U"price <> (15 or 30)", U"15 isn't a condition."},
       {U"price = not 5", U"5 isn't a condition."},
-      {U"price + units", U"price + units isn't a condition."},
+      {U"price + units",
+       U"The condition is only \"price + units\", without a comparison. Put all of it in quotes, because the "
+       U"shell takes < and > for itself: --where 'units < 2'"},
       {U"price > 3 and region", U"region is a text, not a condition. Write for example: region = 'yes'"},
       {U"(price and units) > 3", U"price and units is true or false, but never 3."},
       {U"region <> 'a' or (region <> 'b') or units = 1",
@@ -252,9 +254,9 @@ TEST(Mistakes, InKindsOfValuesAreExplained) {
       {U"price <> -9 - 5",
        U"-9 - 5 is read as a calculation. Write not (-9 <= price <= 5) instead of price <> -9 - 5."},
       {U"not units in (1-5)",
-       U"(1-5) is read as a calculation. Write 1 <= units <= 5 instead of units in (1-5)."},
+       U"1-5 is read as a calculation. Write 1 <= units <= 5 instead of units in (1-5)."},
       {U"month(when) not in (1-3)",
-       U"(1-3) is read as a calculation. Write not (1 <= month(when) <= 3) instead of month(when) not in "
+       U"1-3 is read as a calculation. Write not (1 <= month(when) <= 3) instead of month(when) not in "
        U"(1-3)."},
       {U"(price = 1-2) + (units = 1) = 2",
        U"1-2 is read as a calculation. Write 1 <= price <= 2 instead of price = 1-2."},
@@ -641,16 +643,6 @@ TEST(Mistakes, NumbersMayLookLikeDates) {
        {0., 20., 1582., 2101., 23387., 202413., 20241301., 20240100., 20240112.5, -2024., 2020730400.})
     EXPECT_FALSE(LooksLikeDate(number)) << number;
   EXPECT_FALSE(LooksLikeDate(std::nan("")));
-}
-
-TEST(Mistakes, ClausesMayBeSingleValues) {
-  constexpr std::pair<TextView, bool> kCases[] = {
-      {U"units", true},      {U" 30 ", true},     {U"'US Gross'n", true}, {U"units > 30", false},
-      {U"not units", false}, {U"'a'", false},     {U"'a", false},         {U"", false},
-      {U"units*2", true},    {U"-5", true},       {U"old + new", false},  {U"units=3", false},
-      {U"~units", false},    {U"old&new", false}, {U"old/*new", false},
-  };
-  for (const auto& [clause, isSingle] : kCases) EXPECT_EQ(IsSingleValue(clause), isSingle) << ToUtf8(clause);
 }
 
 TEST(Mistakes, ClausesMayBeTheSameForAllRows) {

@@ -70,7 +70,6 @@ TEST_F(InputKinds, ConditionsOfAppendedRowsAreAboutTheTarget) {
       {"days --where last", "target: 4 rows, 4 columns.\n"},
       {"days --where 'last = 1'", "target: 5 rows, 4 columns.\n"},
       {"years --where last", "\"day\" contains dates in target, but numbers such as 2024 in years."},
-      {"days --where m", "The condition is only \"m\", without a comparison."},
   };
   for (const auto& [sources, result] : kCases)
     EXPECT_THAT(Show("zolt append target --from " + sources), testing::StartsWith(result)) << sources;
@@ -229,7 +228,6 @@ TEST_F(InputKinds, ColumnsAloneAreConditionsIfTheyMarkRows) {
       {"count t --where ''", "3\n"},
       {"count t --where n > /dev/stdout",
        "The condition is only \"n\", without a comparison. Put all of it in"},
-      {"copy t --where n > /dev/stdout --into big", "The condition is only \"n\", without a comparison."},
       {"copy t --where n*late > /dev/stdout --into big", "The condition is only \"n*late\", without a"},
       {"count t --where late*2 > /dev/stdout", "The condition is only \"late*2\", without a comparison."},
       {"count t --where late*/*", "unterminated comment"},
