@@ -100,8 +100,7 @@ class UnitFinder {
       if (kind != DateKind::None) found.variables.emplace(symbol, kind);
     }
     for (const auto& [node, value] : values) {
-      const DateKind kind = KindOf(value.units);
-      if (kind != DateKind::None) found.units.emplace(node, ProgramUnit{kind, value.column});
+      found.units.emplace(node, ProgramUnit{KindOf(value.units), value.column});
       if ((value.units & kDates) == kDates) found.mixed.insert(node);
     }
     return found;

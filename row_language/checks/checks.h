@@ -37,6 +37,9 @@ void CheckNameInQuotes(const AnalyzedText& text, const Node& literal);
 // Tells that a condition is only this value: in `--where units*2 > 30`, the shell takes `> 30` for itself.
 Text ExplainSingleValue(TextView value);
 
+// The truth of a clause without columns, such as 1 = 1.
+std::optional<bool> FindTruth(const AnalyzedText& text, TextView clause);
+
 // logic.cpp: operands of `and`, `or` and `not` that aren't conditions, and conditions that are always or
 // never true
 void CheckLogic(const AnalyzedText& text);

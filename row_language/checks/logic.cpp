@@ -73,28 +73,14 @@ void CheckElement(const AnalyzedText& text, const Node& joined) {
                         text.Written().substr(begin, text.RangeOf(*last).end - begin)));
 }
 
-// The value of a constant such as -5 or 2 / 100.
-std::optional<double> NumberOf(const AnalyzedText& text, const Node& constant) {
-  const Node& source = text.SourceOf(constant);
-  if (source.kind == Node::Number)
-    return IsMissing(source.number) ? std::nullopt : std::optional(source.number);
-  const std::optional<double> first =
-                                  source.arguments[0] ? NumberOf(text, *source.arguments[0]) : std::nullopt,
-                              second = source.arguments[1] ? NumberOf(text, *source.arguments[1]) : 0;
-  if (!first || !second) return {};
-  if (Is(source, Opcode::Negate)) return -*first;
-  return Is(source, Opcode::Divide) ? std::optional(*first / *second) : std::nullopt;
-}
-
 // The order of the constants of two limits. Texts have that of their characters only if they are equally
 // long.
 std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Limit& second) {
-  const std::optional<double> a = NumberOf(text, *first.constant), b = NumberOf(text, *second.constant);
-  if (a && b) return (*a > *b) - (*a < *b);
-  const Node *const x = text.TextLiteral(*first.constant), *const y = text.TextLiteral(*second.constant);
+  const Text a(text.Whole(text.SourceOf(*first.constant))), b(text.Whole(text.SourceOf(*second.constant)));
   const bool areEqualities = first.IsEquality() && second.IsEquality();
-  if (!x || !y || !(areEqualities || x->text.size() == y->text.size())) return {};
-  return (x->text > y->text) - (x->text < y->text);
+  const std::optional<bool> isLess = FindTruth(text, a + U" < " + b);
+  if (!isLess || (IsQuoted(a) && !areEqualities && a.size() != b.size())) return {};
+  return *isLess ? -1 : *FindTruth(text, a + U" > " + b);
 }
 
 // region <> 'East' or region <> 'West', age > 65 and age < 18, which the other operator makes a condition
@@ -125,8 +111,8 @@ void CheckTruth(const AnalyzedText& text, const Node& test) {
   for (const auto& [truth, other] : BothOrders(test)) {
     if (IsTruth(*truth) && !text.IsConstant(*other) && text.Whole(test).find(U';') != TextView::npos)
       throw Mistake(U"Conditions in when (...) need a \"select;\" without a value.");
-    const std::optional<double> number = IsTruth(*truth) ? NumberOf(text, *other) : std::nullopt;
-    if (number && *number != 0 && *number != 1)
+    const bool isOther = other->kind == Node::Number && other->number != 0 && other->number != 1;
+    if (IsTruth(*truth) && isOther && !IsMissingLiteral(*other))
       throw Mistake(text.Whole(*truth), U" is true or false, but never ", text.Whole(*other), U".");
   }
 }

@@ -27,6 +27,13 @@ Text Instead(TextView better, TextView written) {
   return U" Write " + Text(better) + U" instead of " + Text(written) + U'.';
 }
 
+std::optional<bool> FindTruth(const AnalyzedText& text, TextView clause) {
+  std::shared_ptr<const WhereClause> compiled;
+  const WhereText alone{clause, [](TextView) { return std::optional<ValueLocation>(); }};
+  if (CompileWhere({alone}, {&text.Source().encoding}, compiled).Failed()) return {};
+  return compiled->CreateProgram()->Evaluate(nullptr);
+}
+
 Text ExplainSingleValue(TextView value) {
   return U"The condition is only \"" + Text(value) +
          U"\", without a comparison. Put all of it in quotes, because the shell takes < and > for itself: "
@@ -70,13 +77,7 @@ std::optional<Text> ParsedText::FindMistake() const {
 }
 
 std::optional<bool> ParsedText::FindFixedTruth() const {
-  const Node* const clause = analysis->Clause();
-  const auto isVariable = [](const Node& part) { return part.kind == Node::Variable; };
-  if (!clause || !analysis->Compiles() || HasPart(*clause, isVariable)) return {};
-  std::shared_ptr<const WhereClause> compiled;
-  const WhereText alone{Source().text, [](TextView) { return std::optional<ValueLocation>(); }};
-  if (CompileWhere({alone}, {&Source().encoding}, compiled).Failed()) return {};
-  return compiled->CreateProgram()->Evaluate(nullptr);
+  return analysis->Clause() ? FindTruth(*analysis, Source().text) : std::nullopt;
 }
 
 bool LooksLikeDate(double number) {
