@@ -248,6 +248,9 @@ class UnitFinder {
         [[fallthrough]];
       case Opcode::Minimum:
       case Opcode::Maximum: return Choice(first, *second);
+      case Opcode::Round:
+        if (!haveDates) return {};
+        [[fallthrough]];
       case Opcode::Copy:
       case Opcode::Truncate:
       case Opcode::Floor:

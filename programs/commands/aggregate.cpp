@@ -103,7 +103,7 @@ void CheckSupports(const ServerAddress& server, const AggregateArguments& argume
   if (!FindAggregator(wanted.aggregator)->ofNumbers) return;
   const KnownColumn* const texts = FindTexts(dates, column);
   if (texts &&
-      !HasRowsIn(server, {arguments.table})(U"not missing(" + GenerateNLiteral(texts->name) + U')')) {
+      AskNumRows(server, {arguments.table, U"not missing(" + GenerateNLiteral(texts->name) + U')'}) == 0) {
     wanted = {.column = wanted.column, .aggregator = aggregator::max};
     return;
   }

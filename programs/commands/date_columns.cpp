@@ -125,15 +125,19 @@ DateColumns::DateColumns(const ServerAddress& server, const std::string& table) 
   }
 }
 
+const DateColumns::Form* DateColumns::Find(TextView column) const {
+  const auto form = forms.empty() ? forms.end() : forms.find(Text(column));
+  return form == forms.end() ? nullptr : &form->second;
+}
+
 DateKind DateColumns::KindOf(TextView column) const {
-  const auto form = forms.find(Text(column));
-  return form == forms.end() ? DateKind::None : form->second.kind;
+  const Form* const form = Find(column);
+  return form ? form->kind : DateKind::None;
 }
 
 bool DateColumns::ArePercentages(TextView column) const {
-  if (forms.empty()) return false;
-  const auto form = forms.find(Text(column));
-  return form != forms.end() && form->second.kind == DateKind::None;
+  const Form* const form = Find(column);
+  return form && form->kind == DateKind::None;
 }
 
 void DateColumns::Use(TextView column, const std::string& format) {
@@ -146,14 +150,13 @@ void DateColumns::Use(TextView column, const std::string& format) {
 }
 
 NumberCell DateColumns::Show(TextView column, double value, int digits) const {
-  if (forms.empty()) return NumberText(value, digits);
-  const auto form = forms.find(Text(column));
-  if (form == forms.end() || IsMissing(value)) return NumberText(value, digits);
-  if (form->second.kind == DateKind::None) {
-    return TextTable::IsForPeople() ? NumberCell(PercentageText(value, digits)) : NumberText(value, digits);
-  }
-  std::string text(form->second.width, ' ');
-  form->second.Write(value, text);
+  const Form* const form = Find(column);
+  const bool isPercentage = form && form->kind == DateKind::None;
+  if (isPercentage && TextTable::IsForPeople() && !IsMissing(value))
+    return NumberCell(PercentageText(value, digits));
+  if (!form || isPercentage || IsMissing(value)) return NumberText(value, digits);
+  std::string text(form->width, ' ');
+  form->Write(value, text);
   return NumberCell(Trimmed(text));
 }
 
@@ -173,9 +176,9 @@ void DateColumns::KeepApart(TextView column, std::vector<double>& x, std::vector
 }
 
 void DateColumns::SetFormat(qjVar& column) const {
-  const auto form = forms.find(column.name);
-  if (form == forms.end()) return;
-  const auto& [kind, format, width, decimals] = form->second;
+  const Form* const form = Find(column.name);
+  if (!form) return;
+  const auto& [kind, format, width, decimals] = *form;
   column.format = kind == DateKind::None ? U"BEST" : kind == DateKind::DateTimes ? U"DATETIME" : U"DATE";
   column.formatD = kind == DateKind::None ? kPercentageDecimals : decimals;
 }
@@ -185,13 +188,10 @@ std::unique_ptr<RowStream> DateColumns::Dated(std::unique_ptr<RowStream> rows) c
   auto dated = std::make_unique<DatedRows>(std::move(rows));
   for (std::size_t i = 0; i < dated->Columns().size(); ++i) {
     const RowStream::Column column = dated->Columns()[i];
-    const auto form = forms.find(column.name);
-    if (form == forms.end()) continue;
+    const Form* const form = Find(column.name);
     const bool isFormatted = column.isText && TextTable::IsForPeople();
-    if (form->second.kind == DateKind::None ? !isFormatted : column.isText) continue;
-    dated->ShowAsDate(i, form->second.width, [form = form->second](double value, std::span<char> field) {
-      form.Write(value, field);
-    });
+    if (!form || (form->kind == DateKind::None ? !isFormatted : column.isText)) continue;
+    dated->ShowAsDate(i, form->width, std::bind_front(&Form::Write, *form));
   }
   return dated;
 }

@@ -63,6 +63,8 @@ class DateColumns {
     void Write(double value, std::span<char> field) const;
   };
 
+  const Form* Find(TextView column) const;  // null for plain numbers and texts
+
   std::vector<KnownColumn> all;
   std::unordered_map<Text, Form, NameHash, NameEqual> forms;
 };

@@ -178,7 +178,7 @@ std::string AdviseNumbers(const ServerAddress& server, const std::string& facts,
   const std::string& table = areFactsTexts ? facts : dimension.table;
   Text factKey = dimension.factKey, key = dimension.key.empty() ? factKey : dimension.key;
   Text& texts = areFactsTexts ? factKey : key;
-  const HasRows hasRows = HasRowsIn(server, {table});
+  const auto hasRows = [&](const Text& clause) { return AskNumRows(server, {table, clause}) > 0; };
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, table);
   const Text column = GenerateNLiteral(texts);
   if (!hasRows(U"not missing(" + column + U" + 0)")) return "";
@@ -227,7 +227,7 @@ void CheckHaveOneKey(const ServerAddress& server, const std::string& table,
         const Text name = GenerateNLiteral(column);
         // By default, texts of numbers have 12 characters.
         const bool isLong = FindColumn(all, column)->record.type == QJPLIM_COLINFO::kNumeric &&
-                            HasRowsIn(server, {of})(U"left(put(" + name + U", BEST12.)) + 0 ~= " + name);
+                            AskNumRows(server, {of, U"left(put(" + name + U", BEST12.)) + 0 ~= " + name}) > 0;
         program += (program.empty() ? key + U" = " : U" || '|' || ") +
                    (isLong ? U"left(put(" + name + U", BEST22.15))" : name);
       }

@@ -1,6 +1,7 @@
 #include "programs/commands/input_checks.h"
 
 #include <algorithm>
+#include <functional>
 #include <optional>
 #include <stdexcept>
 #include <utility>
@@ -111,36 +112,20 @@ void Replace(CLI::Option& option, const std::vector<std::string>& words) {
   option.run_callback();
 }
 
-// The columns of a table, which are only requested if they are needed.
-class TableColumns {
- public:
-  TableColumns(const ServerAddress& itsServer, std::string itsTable)
-      : server(itsServer), table(std::move(itsTable)) {}
-
-  const std::vector<ColumnInfo>& All() {
-    if (!columns) columns = AskColumnInfo(server, table);
-    return *columns;
-  }
-  bool Has(const std::string& name) { return FindColumn(All(), Decode(name)) != nullptr; }
-
- private:
-  const ServerAddress& server;
-  const std::string table;
-  std::optional<std::vector<ColumnInfo>> columns;
-};
+using HasColumn = std::function<bool(const std::string& name)>;
 
 // Model formulas separate names by spaces. Quotes a single argument with spaces that is the name of a column,
 // and tells how to write a target with spaces.
-void QuoteNamesInModel(CLI::App& command, TableColumns& columns) {
+void QuoteNamesInModel(CLI::App& command, const HasColumn& hasColumn) {
   if (!TakesModel(command.get_name())) return;
   CLI::Option& option = *command.get_option("columns");
   const std::vector<std::string> words = option.results();
   const std::string target = NamesOfTarget(words);
   const bool mayBeName = words.size() == 1 && words.front().find(' ') != std::string::npos;
   if (!mayBeName && target.empty()) return;
-  if (mayBeName && columns.Has(words.front()))
+  if (mayBeName && hasColumn(words.front()))
     return Replace(option, {Encode(GenerateNLiteral(Decode(words.front())))});
-  if (columns.Has(target))
+  if (hasColumn(target))
     throw InvalidCommand("Write the name before the equals sign in quotes: " + ForShell(ForList(target)));
 }
 
@@ -159,7 +144,7 @@ void CheckDependsOnRows(const ParsedText& written, const std::string& command, c
 
 // In lists of names, an argument that is itself the name of a column is this column, also if the name has a
 // comma, and with a minus in front or a colon behind it: 'weight, net':mean without its quotes.
-void QuoteNamesWithCommas(CLI::App& command, TableColumns& columns) {
+void QuoteNamesWithCommas(CLI::App& command, const HasColumn& hasColumn) {
   const auto hasComma = [](const std::string& word) { return word.find(',') != word.npos; };
   for (CLI::Option* const option : command.get_options()) {
     std::vector<std::string> words = option->results();
@@ -167,9 +152,9 @@ void QuoteNamesWithCommas(CLI::App& command, TableColumns& columns) {
     for (std::string& word : words) {
       const std::string name = word.substr(0, word.rfind(':'));
       if (!hasComma(name)) continue;
-      if (columns.Has(name) || columns.Has(word)) {
+      if (hasColumn(name) || hasColumn(word)) {
         word = ForList(word);
-      } else if (word.starts_with('-') && columns.Has(word.substr(1))) {
+      } else if (word.starts_with('-') && hasColumn(word.substr(1))) {
         word = '-' + ForList(word.substr(1));
       }
     }
@@ -271,27 +256,26 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
   if (table.empty()) table = words("ratings");      // of a new recommender
   const bool isNew = command.get_name() == "load";  // the condition is about the file
   if (table.empty() || isNew) return;
-  TableColumns there(server, table.front());
-  QuoteNamesInModel(command, there);
-  QuoteNamesWithCommas(command, there);
+  std::vector<ColumnInfo> all;  // only requested if they are needed
+  const HasColumn hasColumn = [&](const std::string& name) {
+    if (all.empty()) all = AskColumnInfo(server, table.front());
+    return FindColumn(all, Decode(name)) != nullptr;
+  };
+  QuoteNamesInModel(command, hasColumn);
+  QuoteNamesWithCommas(command, hasColumn);
   const std::vector<std::string> clause = words("--where");
   std::vector<std::string> by = names("--by"), columns = names("--keep");
   std::ranges::copy(names("--class"), std::back_inserter(columns));
-  const bool hasFormats =
-      std::ranges::any_of(by, [](const std::string& group) { return group.find(':') != group.npos; });
-  const DateColumns known =
-      clause.empty() && !hasFormats ? DateColumns() : DateColumns(server, table.front());
   if (!clause.empty()) {
     const Text text = MarkLineBreaks(Decode(clause.front()));
     std::vector<KnownColumn> types = ColumnsFor(server, table.front(), text);
     // The rows of `append` are in other tables, where these columns may have a type.
     const std::vector<std::string> sources = names("--from");
+    const DateColumns its = sources.empty() ? DateColumns() : DateColumns(server, sources.front());
     for (KnownColumn& column : types) {
-      if (sources.empty() || column.length > 0) continue;
-      const DateColumns its(server, sources.front());
       const auto isIt = [&](const KnownColumn& other) { return IsSameName(other.name, column.name); };
       const auto other = std::ranges::find_if(its.All(), isIt);
-      if (other != its.All().end()) column = *other;
+      if (column.length == 0 && other != its.All().end()) column = *other;
     }
     const std::string name = command.get_name();
     const ParsedText written({.text = text,
@@ -307,12 +291,13 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     for (const std::string& source : sources) PrintNotes(server, {source, read}, written, use);
     if (sources.empty() && name != "restore-rows") PrintNotes(server, {table.front(), read}, written, use);
   }
-  if (hasFormats) {
+  if (std::ranges::any_of(by, [](const std::string& group) { return group.find(':') != group.npos; })) {
+    const DateColumns known(server, table.front());
     for (std::string& group : by) group = WithFormat(group, known);
     Replace(*command.get_option("--by"), {JoinList(by)});
   }
   for (const std::string& name : columns) {
-    if (!there.Has(name)) throw std::runtime_error(NoColumn(name, there.All()));
+    if (!hasColumn(name)) throw std::runtime_error(NoColumn(name, all));
   }
 }
 

@@ -8,19 +8,6 @@
 
 namespace zolt {
 
-HasRows HasRowsIn(const ServerAddress& server, const std::vector<std::string>& tables) {
-  return [&server, tables](const Text& clause) {
-    return std::ranges::any_of(tables, [&](const std::string& table) {
-      try {
-        return AskNumRows(server, {table, clause}) > 0;
-      } catch (const RequestFailed& failure) {
-        if (failure.reply.status != ZOLT_E_WHERE_UNKNOWN_VAR) throw;
-        return false;  // another table has the column
-      }
-    });
-  };
-}
-
 std::vector<std::string> ReadFirstTexts(const ServerAddress& server, const std::string& table,
                                         const Text& column) {
   constexpr std::int64_t kCount = 1000;

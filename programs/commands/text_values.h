@@ -1,7 +1,6 @@
 // Reads the texts of columns, to explain what they contain.
 #pragma once
 
-#include <functional>
 #include <set>
 #include <string>
 #include <vector>
@@ -10,11 +9,6 @@
 #include "client/csv_column.h"
 
 namespace zolt {
-
-using HasRows = std::function<bool(const Text& clause)>;
-
-// Tells whether one of these tables has rows that a clause selects. Some may lack columns of the clause.
-HasRows HasRowsIn(const ServerAddress& server, const std::vector<std::string>& tables);
 
 // The texts in the first rows of a table. Empty if the column has numbers.
 std::vector<std::string> ReadFirstTexts(const ServerAddress& server, const std::string& table,

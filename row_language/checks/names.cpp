@@ -18,15 +18,15 @@ bool IsPlainName(TextView name) {
 
 // region = East, but not shop = 'East'
 bool MeetsTexts(const AnalyzedText& text, const Symbol& symbol) {
-  const auto isIt = [&](const auto& operands) {
-    const auto& [value, other] = operands;
+  const auto meets = [&](const Node* value, const Node* other) {
     return value->isText && !IsLiteral(*value) && other->symbol == &symbol;
   };
   const auto compares = [&](const Node& node) {
-    return IsComparison(node) && std::ranges::any_of(BothOrders(node), isIt);
+    return IsComparison(node) &&
+           (meets(node.arguments[0], node.arguments[1]) || meets(node.arguments[1], node.arguments[0]));
   };
   const auto assigns = [&](const Statement& each) {  // active = true
-    return each.kind == Statement::Assign && each.target->isText && each.value->symbol == &symbol;
+    return each.kind == Statement::Assign && meets(each.target, each.value);
   };
   return std::ranges::any_of(text.Nodes(), compares) || std::ranges::any_of(text.Statements(), assigns);
 }
@@ -44,16 +44,6 @@ bool IsNeededUnset(const AnalyzedText& text, const Symbol& symbol) {
          std::ranges::any_of(text.Nodes(), [&](const Node& node) {
            return (KeepsMissing(node) || IsComparison(node)) && std::ranges::any_of(node.arguments, isIt);
          });
-}
-
-// Leaves out the quotes of text editors around words: “O’Neill”. The lexer takes them for parts of names.
-TextView WithoutTypographicQuotes(TextView words) {
-  const auto isQuote = [](QJChar each) {
-    return (0x2018 <= each && each <= 0x201F) || each == U'´' || each == U'«' || each == U'»';
-  };
-  while (!words.empty() && isQuote(words.front())) words.remove_prefix(1);
-  while (!words.empty() && isQuote(words.back())) words.remove_suffix(1);
-  return words;
 }
 
 // price > cost. In an update, also half = price, whose result would be lost.
@@ -91,7 +81,11 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
 
 }  // namespace
 
-Text QuoteWords(TextView words) { return InQuotes(WithoutTypographicQuotes(words)); }
+Text QuoteWords(TextView words) {
+  constexpr TextView kQuotes = U"‘’‚‛“”„‟´«»";  // of text editors, which the lexer takes for parts of names
+  const std::size_t begin = std::min(words.find_first_not_of(kQuotes), words.size());
+  return InQuotes(words.substr(begin, words.find_last_not_of(kQuotes) + 1 - begin));
+}
 Text NameLiteral(TextView column) { return InQuotes(column) + U'n'; }
 
 void CheckNames(const AnalyzedText& text) {

@@ -232,9 +232,7 @@ class NoteFinder {
     if (!areNumbers || other.empty() ||
         !(HasPart(text.SourceOf(first), isInexact) || HasPart(text.SourceOf(second), isInexact)))
       return;
-    const Text difference = Is(test, Opcode::IsGreater, Opcode::IsLessOrEqual)   ? U"# - " + other
-                            : Is(test, Opcode::IsLess, Opcode::IsGreaterOrEqual) ? other + U" - #"
-                                                                                 : U"abs(# - " + other + U')';
+    const Text difference = U"abs(# - " + other + U')';
     Add(Note::SomeRows, first, U"0 < " + difference + U" < 1e-12 * abs(" + other + U')',
         U"Some values differ only by rounding errors. To treat them as equal, round both sides: round(" +
             Text(text.Whole(first)) + U", 0.01)",
@@ -305,13 +303,6 @@ class NoteFinder {
   void NoteChange(const KnownColumn& column, const Node& target, const Node& value) {
     const Text name = NameLiteral(column.name);
     if (text.IsConstant(value)) NotePercentage(target, text.Whole(value));
-    const Node* const added = Is(value, Opcode::Add) ? value.arguments[1] : nullptr;
-    if (added && column.hasTimes && text.ColumnOf(*value.arguments[0]) && added->kind == Node::Number &&
-        added->number <= kMostDays)
-      notes.push_back({Note::SomeRows,
-                       U"Numbers that are added to times are seconds. For days, write " +
-                           Text(text.Whole(*added)) + U" * 86400.",
-                       U"1"});
     if (IsTruth(value) && !column.isText)
       notes.push_back({Note::SomeRows,
                        column.name + U" has other numbers than 0 and 1, and would only have these.",

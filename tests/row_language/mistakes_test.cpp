@@ -134,7 +134,6 @@ TEST(Mistakes, OfOtherLanguagesAreExplained) {
        U"round() needs the unit, not the number of decimals. Write 0.1 instead of 1."},
       {U"price = round( price , 0 )",
        U"round() needs the unit, not the number of decimals. Write 1.0 instead of 0."},
-      {U"length n 20; n = region", U"The length of a text needs a dollar sign. Write $20 instead of 20."},
   };
   TestMistakes(kPrograms, Purpose::Program);
 }
@@ -625,6 +624,7 @@ TEST(Mistakes, ThatOnlyRowsTellAreNoted) {
        "Some texts are too long for \"t\". Declare a larger length."},
       {regions, Purpose::Program, U"length t $4; t = region", ""},
       {regions, Purpose::Program, U"half = region / 2", "No text in region is a number."},
+      {regions, Purpose::Program, U"length n 20; n = region", "No text in region is a number."},
       {codes, Purpose::Update, U"region = region + 1", "region has leading zeros, which numbers lose."},
       {regions, Purpose::Update, U"region = units", ""},
       {amounts, Purpose::Update, U"price = units = 3",
