@@ -45,33 +45,6 @@ std::vector<Text> ReadTexts(const ServerAddress& server, const std::string& tabl
   return Decode(std::vector(texts.begin(), texts.end()));
 }
 
-// Leaves out what people write in several ways: Type 1 and type-1, 7 and 0007, 12:15 and 12:15:00.
-Text EssenceOf(TextView text) {
-  constexpr std::size_t kTime = 8;
-  if (text.size() == kTime && text.ends_with(U":00")) text.remove_suffix(3);
-  Text essence;
-  for (const QJChar each : text) {
-    const bool isPart = IsAsciiDigit(each) || IsAsciiLetter(each) || each >= 0x80;
-    if (isPart && !(essence.empty() && each == U'0')) essence += FoldCase(each);
-  }
-  return essence;
-}
-
-// Finds a text that means the same, or that contains the rest of a pattern such as 'Ea%'.
-Text FindSame(TextView constant, const std::vector<Text>& texts) {
-  static const std::set<Text> kTruths[] = {{U"yes", U"true", U"y", U"1"}, {U"no", U"false", U"n"}};
-  const Text essence = EssenceOf(constant);
-  const bool isPattern = constant.find_first_of(U"%*") != constant.npos;
-  const auto isIt = [&](const Text& text) {
-    const Text its = EssenceOf(text);
-    const auto hasBoth = [&](const auto& truth) { return truth.contains(essence) && truth.contains(its); };
-    return isPattern ? its.find(essence) != its.npos
-                     : its == essence || std::ranges::any_of(kTruths, hasBoth);
-  };
-  const auto found = essence.empty() ? texts.end() : std::ranges::find_if(texts, isIt);
-  return found == texts.end() ? Text() : *found;
-}
-
 // city <> 'bonn' and city <> 'Bonn'
 bool IsExcluded(const std::vector<Note>& notes, const Text& column, const Text& text) {
   return std::ranges::any_of(notes, [&](const Note& note) {
@@ -134,7 +107,6 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
       return isOfSelected && !rows.where.empty() ? U'(' + its + U") and (" + rows.where + U')' : its;
     };
     try {
-      if (note.selectsNone && AskNumRows(server, {rows.table, rows.where}) > 0) continue;
       if (!note.any.empty() && CountRows(server, rows, written, read(note.any)) == 0) continue;
       const std::int64_t count = CountRows(server, rows, written, read(note.rows));
       if ((count > 0) == isAbsent) continue;
@@ -143,7 +115,7 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
         std::vector<Text> texts = ReadTexts(server, rows.table, note.column);
         if (isExcluded)
           std::erase_if(texts, [&](const Text& text) { return IsExcluded(notes, note.column, text); });
-        const Text near = isExcluded ? FindSame(note.constant, texts) : NearestName(note.constant, texts);
+        const Text near = NearestName(note.constant, texts);
         if (isExcluded && near.empty()) continue;
         sentence += DescribeTexts(texts, near);
       }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -10,14 +11,16 @@
 namespace zolt {
 namespace {
 
-// The words of a name in lower case, with a blank before and after each: " unit price " for Unit_Price.
+// The words of a name in lower case, with a blank before and after each: " unit price " for Unit_Price, " 7 "
+// for 0007.
 Text WordsOf(TextView name) {
   constexpr QJChar kLastAscii = 0x7F;
   Text words = U" ";
   for (const QJChar each : name) {
     const QJChar letter = FoldCase(each);
     const bool isPart = IsAsciiDigit(letter) || IsAsciiLetter(letter) || letter > kLastAscii;
-    if (isPart || words.back() != U' ') words += isPart ? letter : U' ';
+    const bool isFirst = words.back() == U' ';
+    if (isPart ? !isFirst || letter != U'0' : !isFirst) words += isPart ? letter : U' ';
   }
   if (words.back() != U' ') words += U' ';
   return words;
@@ -54,16 +57,27 @@ bool IsMistyped(const Text& typed, const Text& words) {
          Distance(typed, words, length < kLetters ? 2 : 1) <= most;
 }
 
+// yes and true
+bool AreSameTruths(const Text& typed, const Text& words) {
+  static const std::set<Text> kTruths[] = {{U" yes ", U" true ", U" y ", U" 1 "},
+                                           {U" no ", U" false ", U" n "}};
+  return std::ranges::any_of(kTruths,
+                             [&](const auto& all) { return all.contains(typed) && all.contains(words); });
+}
+
 }  // namespace
 
 Text NearestName(TextView word, std::span<const Text> names) {
   const Text typed = WordsOf(word);
   if (typed == U" ") return {};
+  const bool isPattern = word.find_first_of(U"%*") != word.npos;
+  const Text part = isPattern ? typed.substr(1, typed.size() - 2) : typed;
   std::vector<Text> similar;
   for (const Text& name : names) {
     const Text words = WordsOf(name);
     if (words == typed) return name;
-    if (words.find(typed) != words.npos || IsMistyped(typed, words)) similar.push_back(name);
+    if (words.find(part) != words.npos || IsMistyped(typed, words) || AreSameTruths(typed, words))
+      similar.push_back(name);
   }
   return similar.size() == 1 ? similar.front() : Text();
 }

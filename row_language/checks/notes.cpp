@@ -60,43 +60,35 @@ class NoteFinder {
   }
 
   // city = 'bonn', code <> '104', status in ('y' 'Y'). If the column has one of all these texts, others may
-  // be missing today.
+  // be missing today. But done <> 'no' changes the rows with false.
   void NoteTexts(const Node& test, const Node& value, const std::vector<TextView>& constants) {
-    const KnownColumn* const column = text.ColumnOf(value);
-    Text any;
-    for (const TextView each : constants) {
-      if (!IsQuoted(each) || KindOfConstant(each) == ConstantKind::Missing) return;
-      any += (any.empty() ? U"# = " : U" or # = ") + Text(each);
-    }
-    Note* const note = column ? Add(Note::NoRow, value, any,
-                                    U"No row has " + column->name + U" = " + Text(constants.front()) + U'.')
-                              : nullptr;
-    if (!note) return;
-    note->column = column->name;
-    note->constant = WithoutQuotes(constants.front());
-    const auto mayBeFalse = [](const Node& each) { return each.kind == Node::Or || each.kind == Node::Not; };
-    note->selectsNone =
-        text.Clause() && !Is(test, Opcode::IsUnequal) && std::ranges::none_of(text.Nodes(), mayBeFalse);
-    const auto known = std::ranges::find_if(
-        notes, [&](const Note& each) { return each.kind == Note::NoRow && each.column == column->name; });
-    if (&*known == note) return;
-    known->rows += U" or " + note->rows;
-    notes.pop_back();
-  }
-  // city <> 'bonn' and done not in ('no' 'maybe'), which change the rows with Bonn and false
-  void NoteExcluded(const Node& test, const Node& value, const std::vector<TextView>& constants) {
     constexpr std::size_t kMost = 50;  // notes
     const KnownColumn* const column = text.ColumnOf(value);
-    if (!column || !Excludes(test) || constants.size() > kMost) return;
+    if (!column) return;
+    const auto add = [&](Note::Kind kind, TextView clause, TextView constant) {
+      Note* const note =
+          Add(kind, value, clause, U"No row has " + column->name + U" = " + Text(constant) + U'.',
+              kind == Note::Excluded);
+      if (note) note->column = column->name, note->constant = WithoutQuotes(constant);
+      return note;
+    };
+    const auto isText = [](TextView each) {
+      return IsQuoted(each) && KindOfConstant(each) != ConstantKind::Missing;
+    };
+    const bool excludes = Excludes(test) && constants.size() <= kMost;
+    Text any;
     for (const TextView each : constants) {
-      Note* const note = KindOfConstant(each) == ConstantKind::Missing
-                             ? nullptr
-                             : Add(Note::Excluded, value, U"# = " + Text(each),
-                                   U"No row has " + column->name + U" = " + Text(each) + U'.', true);
-      if (!note) continue;
-      note->column = column->name;
-      note->constant = WithoutQuotes(each);
+      const Text is = U"# = " + Text(each);
+      if (excludes && isText(each)) add(Note::Excluded, is, each);
+      any += any.empty() ? is : U" or " + is;
     }
+    Note* const note =
+        std::ranges::all_of(constants, isText) ? add(Note::NoRow, any, constants.front()) : nullptr;
+    const auto known = std::ranges::find_if(
+        notes, [&](const Note& each) { return each.kind == Note::NoRow && each.column == column->name; });
+    if (!note || &*known == note) return;
+    known->rows += U" or " + note->rows;
+    notes.pop_back();
   }
   bool Excludes(const Node& test) const { return Is(test, Opcode::IsUnequal) != IsNegated(test); }
   bool IsNegated(const Node& test) const {
@@ -119,10 +111,7 @@ class NoteFinder {
     }
     const Node& whole = text.Located(list);
     const bool isNegated = whole.kind == Node::Not;
-    if (value.isText) {
-      NoteExcluded(list, value, constants);
-      NoteTexts(list, value, constants);
-    }
+    if (value.isText) NoteTexts(list, value, constants);
     if (text.DatesOf(value) == DateKind::DateTimes)
       NoteMidnight(whole, value, constants.front(), constants.size() == 1 ? text.Whole(whole) : TextView(),
                    {isNegated, !isNegated, isNegated});
@@ -139,7 +128,6 @@ class NoteFinder {
     const TextView written = text.Whole(constant);
     if (value.isText && constant.isText) {
       if (IsOrder(test)) return NoteOrder(value, WithoutQuotes(written), AcceptedOrders(test, place));
-      NoteExcluded(test, value, {written});
       return NoteTexts(test, value, {written});
     }
     if (text.DatesOf(value) == DateKind::DateTimes)

@@ -536,7 +536,6 @@ std::string NotesFor(const std::vector<NotedRow>& rows, TextView text, Purpose p
                isAny = std::ranges::any_of(rows, [&](const NotedRow&row) {
                  return row.Meets(note.rows) && (!isOfSelected || isSelected(row));
                });
-    if (note.selectsNone && std::ranges::any_of(rows, isSelected)) continue;
     const std::string sentence = ToUtf8(note.sentence);
     if (isAny != (note.kind == Note::NoRow) && told.find(sentence) == told.npos)
       told += (told.empty() ? "" : " ") + sentence;

@@ -2184,7 +2184,7 @@ TEST_F(ClientProgram, TellsWhichTextsAColumnHas) {
       " t; zolt copy t --where 'wind > 9' --into none");
   const std::string noCondition =
                         "'late flag'n is a text, not a condition. Write for example: 'late flag'n = 'yes'\n",
-                    noText = "No row has late flag = 'yes'. It has texts such as False, True.\n";
+                    noText = "No row has late flag = 'yes'. Did you mean True?\n";
   const std::pair<std::string, std::string> kCases[] = {
       {"count t --where \"not 'late flag'n\"", noCondition},
       {"append none --from t --where \"'late flag'n and wind > 3\"", noCondition},

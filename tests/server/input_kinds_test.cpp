@@ -82,7 +82,7 @@ TEST_F(InputKinds, TextsMayContainNumbers) {
   Show("zolt load " + file + " t --replace --text code,weight");
   const std::pair<std::string, std::string> kCases[] = {
       {"count t --where 'code = 5'", "code is a text. Put texts in quotes.\n"},
-      {"count t --where \"code = '5'\"", "No row has code = '5'. It has texts such as 04, 05, 11, 12.\n0\n"},
+      {"count t --where \"code = '5'\"", "No row has code = '5'. Did you mean 05?\n0\n"},
       {"count t --where \"code = '05'\"", "1\n"},
       {"count t --where 'code > 5'", "2\n"},
       {"count t --where 'weight = 1.25'", "weight is a text. Put texts in quotes.\n"},
