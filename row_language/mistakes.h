@@ -63,6 +63,7 @@ struct Note {
   Text rows;                  // a clause
   bool isHarmful = false;     // whether changes that can't be undone are refused
   Text column{}, constant{};  // a text that no row has in this column
+  bool selectsNone = false;   // whether a condition can't select rows then
   Text without{}, with{};     // the condition that leaves out or includes rows with missing values
   Text any{};                 // selects the rows of this note and similar ones
 };

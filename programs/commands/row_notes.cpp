@@ -107,6 +107,7 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
       return isOfSelected && !rows.where.empty() ? U'(' + its + U") and (" + rows.where + U')' : its;
     };
     try {
+      if (note.selectsNone && AskNumRows(server, {rows.table, rows.where}) > 0) continue;
       if (!note.any.empty() && CountRows(server, rows, written, read(note.any)) == 0) continue;
       const std::int64_t count = CountRows(server, rows, written, read(note.rows));
       if ((count > 0) == isAbsent) continue;

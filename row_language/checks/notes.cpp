@@ -84,9 +84,13 @@ class NoteFinder {
     }
     Note* const note =
         std::ranges::all_of(constants, isText) ? add(Note::NoRow, any, constants.front()) : nullptr;
+    if (!note) return;
+    const auto mayBeFalse = [](const Node& each) { return each.kind == Node::Or || each.kind == Node::Not; };
+    note->selectsNone =
+        text.Clause() && !Is(test, Opcode::IsUnequal) && std::ranges::none_of(text.Nodes(), mayBeFalse);
     const auto known = std::ranges::find_if(
         notes, [&](const Note& each) { return each.kind == Note::NoRow && each.column == column->name; });
-    if (!note || &*known == note) return;
+    if (&*known == note) return;
     known->rows += U" or " + note->rows;
     notes.pop_back();
   }
