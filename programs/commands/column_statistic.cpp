@@ -46,8 +46,8 @@ struct TextsAsNumbers {
 };
 TextsAsNumbers ReadAsNumbers(const ServerAddress& server, const std::string& table,
                              const std::string& column) {
-  const std::vector<std::string> texts = ReadFirstTexts(server, table, Decode(column));
-  const CsvColumnStatistics found = ReadAsFields({texts.begin(), texts.end()});
+  const std::set<std::string> texts = ReadFirstTexts(server, table, Decode(column));
+  const CsvColumnStatistics found = ReadAsFields(texts);
   if (found.IsEmpty() || found.AreCodes() || !found.AreMostlyNumbers()) return {};
   if (found.MayBeChapters() && found.LoseZeros('.')) return {true};
   return {true, HowToGetNumbers(server, table, column)};
@@ -161,8 +161,7 @@ void NoteSortedTexts(const ServerAddress& server, const std::string& table, cons
   const TextsAsNumbers found = ReadAsNumbers(server, table, column);
   if (found.areMostlyNumbers)
     return PrintInfo(WithoutControls(column) + " has texts, so 10 comes before 9." + found.advice);
-  const std::vector<std::string> first = ReadFirstTexts(server, table, Decode(column));
-  const std::string advice = HowToSortDates({first.begin(), first.end()}, column);
+  const std::string advice = HowToSortDates(ReadFirstTexts(server, table, Decode(column)), column);
   if (!advice.empty())
     PrintInfo(WithoutControls(column) + " has dates as texts, which have another order. To sort dates, " +
               advice);

@@ -78,8 +78,7 @@ void RefuseTexts(const ServerAddress& server, const std::string& table, const Te
   const std::string name = Encode(column);
   if (known.Rows() == 0) throw std::runtime_error(WithoutControls(name) + " has no values.");
   const std::string text(known.Columns()[0].TextAt(0));
-  const std::vector<std::string> first = ReadFirstTexts(server, table, column);
-  const std::uint8_t orders = ReadAsFields({first.begin(), first.end()}).UnclearOrders();
+  const std::uint8_t orders = ReadAsFields(ReadFirstTexts(server, table, column)).UnclearOrders();
   const bool isDate = OrdersOfDate(text).withShortYears != 0;
   throw std::runtime_error(
       WithoutControls(name) + " contains texts such as \"" + WithoutControls(text) + "\"." +

@@ -84,23 +84,23 @@ std::vector<LinkedTable> DescribeLinked(const ServerAddress& server, const std::
 
 namespace {
 
-// ASCII texts are identical in all encodings, so the server isn't asked for that of the table.
-const Transcoder& EncodingFor(const ServerAddress& server, const std::string& table, TextView text) {
-  const Transcoder& usual = *CreateTranscoder(kUtf8);
-  return usual.EncodedLength(text) > text.size() ? AskEncoding(server, table) : usual;
-}
-
 // The columns of a table. Those without values are short texts, but get other types from appended rows, so
-// these aren't known if the text uses them.
-std::vector<KnownColumn> ColumnsFor(const ServerAddress& server, const std::string& table, TextView text) {
+// these aren't known if the text uses them. They may have a type in the table from which rows are appended.
+std::vector<KnownColumn> ColumnsFor(const ServerAddress& server, const std::string& table, TextView text,
+                                    const std::vector<std::string>& sources) {
   std::vector<KnownColumn> columns = DateColumns(server, table).All();
+  const DateColumns others = sources.empty() ? DateColumns() : DateColumns(server, sources.front());
   const Text folded = programs::FoldCase(text);
   for (KnownColumn& column : columns) {
     const bool mayBeEmpty =
         column.isText && column.length <= 1 && folded.find(programs::FoldCase(column.name)) != Text::npos;
-    if (mayBeEmpty &&
-        AskNumRows(server, {table, U"not missing(" + GenerateNLiteral(column.name) + U')'}) == 0)
-      column.length = 0;
+    if (!mayBeEmpty ||
+        AskNumRows(server, {table, U"not missing(" + GenerateNLiteral(column.name) + U')'}) > 0)
+      continue;
+    column.length = 0;
+    for (const KnownColumn& other : others.All()) {
+      if (IsSameName(other.name, column.name)) column = KnownColumn(other);
+    }
   }
   return columns;
 }
@@ -192,12 +192,14 @@ ParsedText ReadInput(SourceText written) {
 }
 
 ParsedText ReadInput(const ServerAddress& server, const std::string& table, const std::string& text,
-                     Purpose purpose, const std::vector<std::string>& lookups) {
+                     Purpose purpose, const std::vector<std::string>& lookups,
+                     const std::vector<std::string>& sources) {
   const Text decoded = MarkLineBreaks(Decode(text));
+  const Transcoder& usual = *CreateTranscoder(kUtf8);  // ASCII texts are identical in all encodings
   ParsedText written = ReadInput({.text = decoded,
                                   .purpose = purpose,
-                                  .columns = ColumnsFor(server, table, decoded),
-                                  .encoding = EncodingFor(server, table, decoded),
+                                  .columns = ColumnsFor(server, table, decoded, sources),
+                                  .encoding = IsAscii(text) ? usual : AskEncoding(server, table),
                                   .linked = DescribeLinked(server, lookups)});
   CheckPartitions(server, table, written);
   return written;
@@ -267,23 +269,11 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
   std::vector<std::string> by = names("--by"), columns = names("--keep");
   std::ranges::copy(names("--class"), std::back_inserter(columns));
   if (!clause.empty()) {
-    const Text text = MarkLineBreaks(Decode(clause.front()));
-    std::vector<KnownColumn> types = ColumnsFor(server, table.front(), text);
-    // The rows of `append` are in other tables, where these columns may have a type.
     const std::vector<std::string> sources = names("--from");
-    const DateColumns its = sources.empty() ? DateColumns() : DateColumns(server, sources.front());
-    for (KnownColumn& column : types) {
-      const auto isIt = [&](const KnownColumn& other) { return IsSameName(other.name, column.name); };
-      const auto other = std::ranges::find_if(its.All(), isIt);
-      if (column.length == 0 && other != its.All().end()) column = *other;
-    }
-    const std::string name = command.get_name();
-    const ParsedText written({.text = text,
-                              .purpose = Purpose::Clause,
-                              .columns = types,
-                              .encoding = EncodingFor(server, table.front(), text)});
+    const ParsedText written = ReadInput(server, table.front(), clause.front(), Purpose::Clause, {}, sources);
     const Text read = CheckInput(written);
     Replace(*command.get_option("--where"), {Encode(read)});
+    const std::string name = command.get_name();
     const UseOfRows use = name == "purge-rows" || name == "update" ? UseOfRows::Change
                           : name == "delete-rows"                  ? UseOfRows::Delete
                                                                    : UseOfRows::Read;

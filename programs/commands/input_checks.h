@@ -23,9 +23,11 @@ void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns);
 std::vector<Text> ColumnsOfOtherRows(const ServerAddress& server, const std::string& table);
 // Describes the tables that a program looks up.
 std::vector<LinkedTable> DescribeLinked(const ServerAddress& server, const std::vector<std::string>& tables);
-// Parses a condition or program for a table. `lookups` are the tables that a program may read.
+// Parses a condition or program for a table. `lookups` are the tables that a program may read, `sources`
+// those from which rows are appended.
 ParsedText ReadInput(const ServerAddress& server, const std::string& table, const std::string& text,
-                     Purpose purpose, const std::vector<std::string>& lookups = {});
+                     Purpose purpose, const std::vector<std::string>& lookups = {},
+                     const std::vector<std::string>& sources = {});
 ParsedText ReadInput(SourceText written);  // the same for columns that the caller knows
 // Refuses programs with variables such as __first_in_partition where the server doesn't set them.
 void CheckPartitions(const ServerAddress& server, const std::string& table, const ParsedText& written);

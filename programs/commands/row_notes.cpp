@@ -39,8 +39,7 @@ std::int64_t CountRows(const ServerAddress& server, const Selection& rows, const
 }
 
 std::vector<Text> ReadTexts(const ServerAddress& server, const std::string& table, const Text& column) {
-  const std::vector<std::string> first = ReadFirstTexts(server, table, column);
-  std::set<std::string> texts(first.begin(), first.end());
+  std::set<std::string> texts = ReadFirstTexts(server, table, column);
   texts.erase("");
   return Decode(std::vector(texts.begin(), texts.end()));
 }

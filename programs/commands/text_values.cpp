@@ -8,14 +8,14 @@
 
 namespace zolt {
 
-std::vector<std::string> ReadFirstTexts(const ServerAddress& server, const std::string& table,
-                                        const Text& column) {
+std::set<std::string> ReadFirstTexts(const ServerAddress& server, const std::string& table,
+                                     const Text& column) {
   constexpr std::int64_t kCount = 1000;
   const QJTable rows = AskRows(server, {.rows = {table}, .columns = {column}, .count = kCount});
-  std::vector<std::string> texts;
-  if (rows.Columns().empty() || rows.Columns()[0].IsNumeric()) return texts;
-  for (std::size_t row = 0; row < rows.Rows(); ++row)
-    texts.emplace_back(TrimBlanks(rows.Columns()[0].TextAt(row)));
+  std::set<std::string> texts;
+  const bool hasTexts = !rows.Columns().empty() && !rows.Columns()[0].IsNumeric();
+  for (std::size_t row = 0; hasTexts && row < rows.Rows(); ++row)
+    texts.emplace(TrimBlanks(rows.Columns()[0].TextAt(row)));
   return texts;
 }
 

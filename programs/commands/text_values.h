@@ -3,17 +3,16 @@
 
 #include <set>
 #include <string>
-#include <vector>
 
 #include "client/connection.h"
 #include "client/csv_column.h"
 
 namespace zolt {
 
-// The texts in the first rows of a table. Empty if the column has numbers.
-std::vector<std::string> ReadFirstTexts(const ServerAddress& server, const std::string& table,
-                                        const Text& column);
-// What `load` would find in a column with these texts. Each is there once, since markers such as - are
+// The different texts in the first rows of a table. Empty if the column has numbers.
+std::set<std::string> ReadFirstTexts(const ServerAddress& server, const std::string& table,
+                                     const Text& column);
+// What `load` would find in a column with these texts. Each counts once, since markers such as - are
 // repeated.
 CsvColumnStatistics ReadAsFields(const std::set<std::string>& texts);
 

@@ -41,15 +41,14 @@ ConstantKind KindOfConstant(TextView written) {
   return Matches(inner, kTime) ? Time : TextToNumber(ToUtf8(inner)) ? Numeral : Word;
 }
 
-std::optional<WrittenRange> ReadRange(TextView written) {
+std::optional<std::pair<Text, Text>> ReadRange(TextView written) {
   static const std::regex kRange(R"((-? ?[\d.]+) ?- ?(-?[\d.]+))");
   const std::string text = ToUtf8(WithoutParentheses(written).substr(0, kMost));
   std::smatch parts;
   if (!std::regex_match(text, parts, kRange)) return {};
   const std::optional<double> from = TextToNumber(parts.str(1)), to = TextToNumber(parts.str(2));
-  return from && to && *from < *to
-             ? std::optional(WrittenRange{FromAscii(parts.str(1)), FromAscii(parts.str(2))})
-             : std::nullopt;
+  if (!from || !to || *from >= *to) return {};
+  return std::pair(FromAscii(parts.str(1)), FromAscii(parts.str(2)));
 }
 
 bool HasSeveral(TextView element) {

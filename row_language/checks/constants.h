@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <utility>
 
 #include "host/api/text.h"
 
@@ -24,10 +25,7 @@ enum class ConstantKind : std::uint8_t {
 ConstantKind KindOfConstant(TextView written);
 
 // The limits of a range such as 18-64 or -5 - 5.
-struct WrittenRange {
-  Text from, to;
-};
-std::optional<WrittenRange> ReadRange(TextView written);
+std::optional<std::pair<Text, Text>> ReadRange(TextView written);
 // Whether an element of a list is a range or calculation, which the parser reads as several ones.
 bool HasSeveral(TextView element);
 

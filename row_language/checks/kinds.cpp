@@ -35,10 +35,9 @@ DateKind DatesOf(const AnalyzedText& text, const Node& value) {
 
 // age = 18-64
 void CheckRange(const TextView value, TextView constant, const Meeting& how) {
-  const std::optional<WrittenRange> range =
-      how.whole.empty() || how.isOrder ? std::nullopt : ReadRange(constant);
+  const auto range = how.whole.empty() || how.isOrder ? std::nullopt : ReadRange(constant);
   if (!range) return;
-  const Text all = range->from + U" <= " + Text(value) + U" <= " + range->to;
+  const Text all = range->first + U" <= " + Text(value) + U" <= " + range->second;
   throw Mistake(constant, U" is read as a calculation.",
                 Instead(how.isNegated ? U"not (" + all + U')' : all, how.whole));
 }

@@ -78,12 +78,12 @@ class NoteFinder {
     const bool excludes = Excludes(test) && constants.size() <= kMost;
     Text any;
     for (const TextView each : constants) {
-      const Text is = U"# = " + Text(each);
-      if (excludes && isText(each)) add(Note::Excluded, is, each);
-      any += any.empty() ? is : U" or " + is;
+      if (excludes && isText(each)) add(Note::Excluded, U"# = " + Text(each), each);
+      any += U' ' + Text(each);
     }
-    Note* const note =
-        std::ranges::all_of(constants, isText) ? add(Note::NoRow, any, constants.front()) : nullptr;
+    Note* const note = std::ranges::all_of(constants, isText)
+                           ? add(Note::NoRow, U"# in (" + any + U')', constants.front())
+                           : nullptr;
     if (!note) return;
     const auto mayBeFalse = [](const Node& each) { return each.kind == Node::Or || each.kind == Node::Not; };
     note->selectsNone =
