@@ -47,12 +47,8 @@ using namespace programs;
 
 Text SourceText::OwnPrefix() const {
   Text prefix = U"__";
-  const auto isUsed = [&] {
-    return text.find(prefix) != Text::npos || std::ranges::any_of(columns, [&](const KnownColumn& column) {
-             return column.name.starts_with(prefix);
-           });
-  };
-  for (int i = 1; isUsed(); ++i) prefix = U"__" + InDigits(i) + U'_';
+  const auto begins = [&](const KnownColumn& column) { return column.name.starts_with(prefix); };
+  while (text.find(prefix) != Text::npos || std::ranges::any_of(columns, begins)) prefix += U'_';
   return prefix;
 }
 

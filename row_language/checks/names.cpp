@@ -37,13 +37,13 @@ bool IsNeededUnset(const AnalyzedText& text, const Symbol& symbol) {
   const auto isIt = [&](const Node* each) {
     return each && each->symbol == &symbol && text.IsUnchanged(*each);
   };
+  const auto needs = [&](const Node& node) {
+    return (KeepsMissing(node) || IsComparison(node)) && std::ranges::any_of(node.arguments, isIt);
+  };
   const auto clears = [&](const Statement& each) {  // price = half
     return each.kind == Statement::Assign && text.ColumnOf(*each.target) && isIt(each.value);
   };
-  return std::ranges::any_of(text.Statements(), clears) ||
-         std::ranges::any_of(text.Nodes(), [&](const Node& node) {
-           return (KeepsMissing(node) || IsComparison(node)) && std::ranges::any_of(node.arguments, isIt);
-         });
+  return std::ranges::any_of(text.Nodes(), needs) || std::ranges::any_of(text.Statements(), clears);
 }
 
 // price > cost. In an update, also half = price, whose result would be lost.
@@ -135,7 +135,7 @@ void CheckNumbersAsNames(const AnalyzedText& text) {
       const KnownColumn* const column =
           each && each->kind == Node::Number ? ColumnAt(text, each->position) : nullptr;
       const bool isYear =
-          column && LooksLikeDate(each->number) && (areConstant || !IsSum(node));  // see notes.cpp
+          column && LooksLikeDate(each->number) && (areConstant || !IsSum(node));  // year - 2022
       if (isYear || (column && !std::ranges::all_of(column->name, IsAsciiDigit)))
         throw Mistake(column->name, U" is also a column. For that, write ", NameLiteral(column->name),
                       U", and for the number, write it with a point and blanks around signs.");

@@ -125,9 +125,6 @@ class NoteFinder {
     const std::size_t place = text.IsConstant(*test.arguments[0]);
     const Node &value = *test.arguments[place], &constant = text.SourceOf(*test.arguments[1 - place]);
     if (text.IsConstant(value)) return;
-    for (const auto& [truth, other] : BothOrders(test)) {  // price = (units > 3)
-      if (IsTruth(*truth) && !IsTruth(*other)) NoteFlag(*other);
-    }
     if (!text.IsConstant(constant)) return NoteRounding(test);
     const TextView written = text.Whole(constant);
     if (value.isText && constant.isText) {
@@ -262,12 +259,6 @@ class NoteFinder {
     const Node& first = *node.arguments[0];
     if (IsLookup(node))
       Add(Note::NoRow, node, U"not missing(#)", U"No row has a match in " + Text(text.Whole(node)) + U'.');
-    if (IsSum(node) && ColumnAt(text, node.arguments[1]->position) &&
-        LooksLikeDate(node.arguments[1]->number))
-      Add(Note::NoRow, first, U"1583 <= # <= 2100",
-          Text(text.Whole(*node.arguments[1])) + U" is read as a number. For the column, write " +
-              NameLiteral(text.Whole(*node.arguments[1])) + U'.',
-          true);
     if (IsOfDates(node) && text.ColumnOf(first) && !text.HasDates(first) && !first.isText)
       Add(Note::NoRow, first, U"year(#) >= 1970", Text(text.Whole(first)) + U" contains numbers, not dates.",
           true);

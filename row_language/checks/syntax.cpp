@@ -60,10 +60,6 @@ constexpr Equivalent kWords[] = {
     {U"0", U"false no"},
 };
 
-bool IsAmong(const Token& token, std::initializer_list<std::string_view> words) {
-  return std::ranges::any_of(words, [&](std::string_view word) { return token.Is(word); });
-}
-
 const Equivalent* Find(std::span<const Equivalent> all, TextView word) {
   const auto has = [&](const Equivalent& each) {
     return (U' ' + Text(each.second) + U' ').find(U' ' + FoldCase(word) + U' ') != Text::npos;
@@ -77,20 +73,6 @@ const Equivalent* Find(std::span<const Equivalent> all, TextView text, const Tok
   const Equivalent* const both =
       token.kind == Token::Symbol ? Find(all, text.substr(token.position, 2)) : nullptr;
   return both ? both : Find(all, token.text);
-}
-
-// city = Los Angeles
-void CheckBareWords(const AnalyzedText& text) {
-  if (text.Source().purpose != Purpose::Clause) return;
-  for (Lexer lexer(text.Written()); lexer.Current().kind != Token::End; lexer.Next()) {
-    if (!IsAmong(lexer.Current(), {"=", "~=", "<>"}) || lexer.Peek().kind != Token::Name) continue;
-    lexer.Next();
-    const std::size_t begin = lexer.Current().position;
-    while (lexer.Peek().kind == Token::Name && !IsAmong(lexer.Peek(), {"and", "or", "then"})) lexer.Next();
-    const TextView words = text.Written().substr(begin, lexer.Current().end - begin);
-    if (words.find(U' ') != words.npos)
-      throw Mistake(U"Put text in quotes.", Instead(QuoteWords(words), words));
-  }
 }
 
 }  // namespace
@@ -119,17 +101,22 @@ void ExplainFailure(const AnalyzedText& text) {
                   near.empty() ? Text() : U" Did you mean " + near + U"?");
   }
   // At the word that fails, or beside it.
-  Token before;
-  for (Lexer lexer(written); failure; before = lexer.Current(), lexer.Next()) {
+  Token sign, before;
+  for (Lexer lexer(written); failure; sign = before, before = lexer.Current(), lexer.Next()) {
     if (lexer.Current().end <= failure->position && lexer.Current().kind != Token::End) continue;
     if (before.kind == Token::Number && lexer.Current().Is(","))
       throw Mistake(kSeparators, written.substr(before.position, lexer.Peek().end - before.position));
     for (const Token& token : {lexer.Current(), lexer.Peek(), before}) {
       if (const Equivalent* const phrase = Find(kPhrases, written, token)) throw Mistake(phrase->first);
     }
-    break;
+    const bool isCompared = sign.Is("=") || sign.Is("~=") || sign.Is("<>");
+    if (!isCompared || before.kind != Token::Name || lexer.Current().kind != Token::Name) return;
+    const auto isNext = [&](const char* word) { return lexer.Peek().Is(word); };
+    while (lexer.Peek().kind == Token::Name && !isNext("and") && !isNext("or") && !isNext("then"))
+      lexer.Next();
+    const TextView words = written.substr(before.position, lexer.Current().end - before.position);
+    throw Mistake(U"Put text in quotes.", Instead(QuoteWords(words), words));  // city = Los Angeles
   }
-  CheckBareWords(text);
 }
 
 }  // namespace zolt::programs
