@@ -1,5 +1,6 @@
 // Finds date literals, and dates whose unit must be changed.
 #include <algorithm>
+#include <map>
 #include <set>
 #include <tuple>
 
@@ -23,6 +24,7 @@ class DateFinder {
     for (std::size_t known = 1; known != inSeconds.size();) {
       known = inSeconds.size();
       found = {};
+      places.clear();
       Look();
     }
     for (const Node* const value : inSeconds) {
@@ -31,19 +33,14 @@ class DateFinder {
     for (const Node& node : analysis.Nodes()) {
       if (IsKeptInSeconds(node) && !inSeconds.contains(&node)) Enclose(node, U"(", U" / 86400)");
     }
-    std::ranges::stable_sort(found.places, {}, PlaceOf);
-    // Lists with numbers and texts are two nodes. A factor may be needed twice.
-    const auto isSame = [](const DatePosition& a, const DatePosition& b) {
-      return a.inserted.empty() && PlaceOf(a) == PlaceOf(b);
-    };
-    const auto twice = std::unique(found.places.begin(), found.places.end(), isSame);
-    found.places.erase(twice, found.places.end());
+    for (const auto& [place, date] : places) found.places.push_back(date);
     return std::move(found);
   }
 
  private:
-  static std::tuple<std::size_t, std::size_t, TextView> PlaceOf(const DatePosition& place) {
-    return {place.begin, place.end, place.inserted};
+  // Lists with numbers and texts are two nodes, so that places may be found twice.
+  void Add(const DatePosition& place) {
+    places.emplace(std::tuple(place.begin, place.end, place.inserted), place);
   }
   DateKind UnitOf(const Node& value) const {
     return inSeconds.contains(&value) ? DateKind::DateTimes : analysis.DatesOf(value);
@@ -162,7 +159,7 @@ class DateFinder {
     if (!added.empty()) place.isAlone = true, place.isSubtracted = false;
     if (!place.isCompared && !place.isSubtracted) place.column = ColumnWith(place.hasTimes);
     place.hasTimes &= !HasDays(sum);
-    found.places.push_back(place);
+    Add(place);
   }
   // A column with dates, if possible one that the text reads. Stored formulas depend on no others.
   TextView ColumnWith(bool hasTimes) const {
@@ -179,12 +176,11 @@ class DateFinder {
     for (const TextView each : analysis.ElementsOf(list)) {
       const auto begin = static_cast<std::size_t>(each.data() - text.data());
       if (IsQuoted(each))
-        found.places.push_back(
-            {.begin = begin, .end = begin + each.size(), .hasTimes = hasTimes, .isCompared = true});
+        Add({.begin = begin, .end = begin + each.size(), .hasTimes = hasTimes, .isCompared = true});
     }
   }
   void Insert(std::size_t place, const Text& inserted) {
-    if (!inserted.empty()) found.places.push_back({.begin = place, .end = place, .inserted = inserted});
+    if (!inserted.empty()) Add({.begin = place, .end = place, .inserted = inserted});
   }
 
   // Writes something before and behind a value, with parentheses around calculations.
@@ -213,6 +209,7 @@ class DateFinder {
   const AnalyzedText& analysis;
   const TextView text;
   std::set<const Node*> inSeconds;  // dates without times that are converted, and literals
+  std::map<std::tuple<std::size_t, std::size_t, Text>, DatePosition> places;
   DateUses found;
 };
 

@@ -1,6 +1,7 @@
 // Finds rows that a condition or a branch of a program selects because a value is missing, and thus less than
 // all others.
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <unordered_set>
 
@@ -8,11 +9,6 @@
 
 namespace zolt::programs {
 namespace {
-
-// A value that decides a condition by being missing.
-struct Deciding {
-  Text name, clause;  // as written, and for clauses
-};
 
 class DoubtFinder {
  public:
@@ -112,8 +108,7 @@ class DoubtFinder {
     const Text converted = value.isText && other && !other->isText ? U" + 0" : U"",
                name = Text(text.Whole(value)) + converted, known = text.InClauses(value),
                clause = text.Clause() ? name : known + converted, isMissing = U"missing(" + clause + U')';
-    if (std::ranges::find(deciding, name, &Deciding::name) == deciding.end())
-      deciding.push_back({name, clause});
+    deciding.emplace(name, clause);
     const Text inner(WithoutParentheses(text.InClauses(part)));
     if (known.empty() || inner.empty()) return void(isKnown = false);
     // If both values are missing, they are equal.
@@ -152,8 +147,8 @@ class DoubtFinder {
   const AnalyzedText& text;
   std::vector<Note>& notes;
   std::unordered_set<const Node*> mayBeMissing;
-  std::vector<Deciding> deciding;            // of the last condition
-  bool isKnown = true;                       // whether they only depend on columns
+  std::map<Text, Text> deciding;  // values that decide the last condition, as written and for clauses
+  bool isKnown = true;            // whether they only depend on columns
   AnalyzedText::Replacements without, with;  // comparisons that leave out missing values, or accept them
   std::vector<Text> path;                    // conditions of the branches around a place
 };
