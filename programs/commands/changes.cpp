@@ -446,7 +446,7 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
     CheckClause(command, *rows);
     const ParsedText written = ReadInput(server, rows->table, *program, Purpose::Update);
     const Text read = CheckInput(written);
-    PrintNotes(server, rows->Selected(), written, UseOfRows::Change);
+    PrintNotes(server, rows->Selected(), written, UseOfRows::Update);
     const std::int64_t count = UpdateRows(server, rows->Selected(), read);
     PrintCount(rows->table, count, "updated");
   });

@@ -129,19 +129,6 @@ void QuoteNamesInModel(CLI::App& command, const HasColumn& hasColumn) {
     throw InvalidCommand("Write the name before the equals sign in quotes: " + ForShell(ForList(target)));
 }
 
-// Refuses to change all rows or none by a condition such as 1 = 1.
-void CheckDependsOnRows(const ParsedText& written, const std::string& command, const std::string& table) {
-  const std::optional<bool> truth = written.FindFixedTruth();
-  if (!truth) return;
-  throw std::runtime_error(
-      SameForAll(*truth) + " Nothing was changed." +
-      (!*truth                    ? ""
-       : command == "delete-rows" ? " To delete all rows, write --all instead of the condition."
-       : command == "update"
-           ? " To change all rows, leave out --where."
-           : " To remove all rows, delete them first: zolt delete-rows " + ForShell(table) + " --all"));
-}
-
 // In lists of names, an argument that is itself the name of a column is this column, also if the name has a
 // comma, and with a minus in front or a colon behind it: 'weight, net':mean without its quotes.
 void QuoteNamesWithCommas(CLI::App& command, const HasColumn& hasColumn) {
@@ -274,10 +261,10 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     const Text read = CheckInput(written);
     Replace(*command.get_option("--where"), {Encode(read)});
     const std::string name = command.get_name();
-    const UseOfRows use = name == "purge-rows" || name == "update" ? UseOfRows::Change
-                          : name == "delete-rows"                  ? UseOfRows::Delete
-                                                                   : UseOfRows::Read;
-    if (use != UseOfRows::Read) CheckDependsOnRows(written, name, table.front());
+    const UseOfRows use = name == "update"        ? UseOfRows::Update
+                          : name == "purge-rows"  ? UseOfRows::Purge
+                          : name == "delete-rows" ? UseOfRows::Delete
+                                                  : UseOfRows::Read;
     for (const std::string& source : sources) PrintNotes(server, {source, read}, written, use);
     if (sources.empty() && name != "restore-rows") PrintNotes(server, {table.front(), read}, written, use);
   }

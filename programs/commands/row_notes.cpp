@@ -76,6 +76,18 @@ std::string Describe(const Note& note, std::int64_t count) {
          Shown(note.sentence) + ": missing values are less than all others.";
 }
 
+// Tells that a condition such as 1 = 1 is the same for all rows. Refuses to change all of them or none.
+void TellTruth(bool truth, const std::string& table, UseOfRows use) {
+  const std::string sentence =
+                        std::string("The condition is ") + (truth ? "true" : "false") + " for all rows.",
+                    advice[] = {"", " To delete all rows, write --all instead of the condition.",
+                                " To remove all rows, delete them first: zolt delete-rows " +
+                                    ForShell(table) + " --all",
+                                " To change all rows, leave out --where."};
+  if (use == UseOfRows::Read) return PrintInfo(sentence);
+  throw std::runtime_error(sentence + " Nothing was changed." + (truth ? advice[static_cast<int>(use)] : ""));
+}
+
 [[noreturn]] void Refuse(const std::string& sentence, const Note& note) {
   const auto option = [](const Text& clause) { return "--where " + ForShell(Encode(clause)); };
   throw std::runtime_error(sentence + "\nNothing was changed." +
@@ -86,18 +98,14 @@ std::string Describe(const Note& note, std::int64_t count) {
 
 }  // namespace
 
-std::string SameForAll(bool truth) {
-  return truth ? "The condition is true for all rows." : "The condition is false for all rows.";
-}
-
 void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written,
                 UseOfRows use) {
   if (written.Source().isGenerated) return;
-  if (const std::optional<bool> truth = written.FindFixedTruth()) return PrintInfo(SameForAll(*truth));
+  if (const std::optional<bool> truth = written.FindFixedTruth()) return TellTruth(*truth, rows.table, use);
   const std::vector<Note> notes = written.FindNotes();
   for (const Note& note : notes) {
     const bool isExcluded = note.kind == Note::Excluded;
-    if ((isExcluded || note.kind == Note::OfChanges) && use != UseOfRows::Change) continue;
+    if ((isExcluded || note.kind == Note::OfChanges) && use < UseOfRows::Purge) continue;
     const bool isAbsent = isExcluded || note.kind == Note::NoRow,
                isOfProgram = written.Source().purpose != Purpose::Clause,
                isOfSelected = note.kind == Note::Missing || (isOfProgram && !isAbsent);
@@ -121,11 +129,11 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
       }
       sentence = WithoutControls(sentence);
       const bool isRefused =
-          use == UseOfRows::Change || (use == UseOfRows::Delete && note.kind == Note::CutOff);
+          use >= UseOfRows::Purge || (use == UseOfRows::Delete && note.kind == Note::CutOff);
       if (isRefused && note.isHarmful) Refuse(sentence, note);
       PrintInfo(sentence);
     } catch (const RequestFailed&) {  // commands that only read work without notes
-      if (use == UseOfRows::Change) throw;
+      if (use >= UseOfRows::Purge) throw;
     }
   }
 }

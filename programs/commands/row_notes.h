@@ -8,11 +8,9 @@
 
 namespace zolt {
 
-// What a command does with the selected rows. Changes can't be undone.
-enum class UseOfRows { Read, Delete, Change };
+// What a command does with the selected rows. The last two can't be undone.
+enum class UseOfRows { Read, Delete, Purge, Update };
 
-// A sentence about a condition that is true for all rows or for none.
-std::string SameForAll(bool truth);
 // Prints what may not be intended in a condition that selects these rows, or in a program for them, if the
 // rows show that it matters. Refuses changes then, unless they are probably meant.
 void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written,

@@ -2,6 +2,7 @@
 // 'West', and conditions that are true for all rows or for none.
 #include <algorithm>
 #include <array>
+#include <bitset>
 #include <functional>
 #include <optional>
 
@@ -89,17 +90,15 @@ void CheckOperator(const AnalyzedText& text, const Node& joined) {
   const bool haveSame = a.value && b.value && text.Whole(*a.value) == text.Whole(*b.value);
   const std::optional<int> order = haveSame ? Order(text, a, b) : std::nullopt;
   if (!order) return;
-  bool isAlways = true, isNever = true;
-  for (int value = 0; value <= 4; ++value) {  // below, between and above the constants
-    const auto meets = [&](const Limit& limit, int constant) {
-      return limit.meets[static_cast<std::size_t>(1 + (value > constant) - (value < constant))];
-    };
-    const bool meetsA = meets(a, *order > 0 ? 3 : 1), meetsB = meets(b, *order < 0 ? 3 : 1);
-    isAlways &= meetsA || meetsB;
-    isNever &= !(meetsA && meetsB);
-  }
+  // Of values below the constants, at them, between them and above them, those that meet a limit.
+  const auto find = [](const Limit& limit, int constant) {
+    std::bitset<5> met;
+    for (int i = 0; i < 5; ++i) met[i] = limit.meets[1 + (i > constant) - (i < constant)];
+    return met;
+  };
+  const auto ofA = find(a, *order > 0 ? 3 : 1), ofB = find(b, *order < 0 ? 3 : 1);
   const bool isOr = joined.kind == Node::Or;
-  if (isAlways == isNever || !(isOr ? isAlways : isNever)) return;
+  if ((isOr ? !(ofA | ofB).all() : (ofA & ofB).any()) || ofA == ~ofB) return;  // price > 5 or price <= 5
   const SourceRange begin = text.RangeOf(ConditionBefore(text, joined)),
                     end = text.RangeOf(*joined.arguments[1]);
   throw Mistake(text.Written().substr(begin.begin, end.end - begin.begin),

@@ -21,10 +21,8 @@ class NoteFinder {
       part = IsComparison(node) ? &node : nullptr;
       if (IsList(node)) NoteList(node);
       if (IsComparison(node)) NoteComparison(node);
-      for (const std::size_t i : {0, 1}) {
-        if (!IsJoined(node)) continue;
-        part = node.arguments[i];
-        NoteFlag(*part);
+      for (const Node* const each : node.arguments) {
+        if (IsJoined(node) && each) part = each, NoteFlag(*each);
       }
       if (Is(node, Opcode::IsMissingNumber)) tested.insert(node.arguments[0]);
     }
