@@ -72,13 +72,10 @@ void RefuseNumbers(const std::string& column, double number, const std::string& 
 }
 
 void RefuseTexts(const ServerAddress& server, const std::string& table, const Text& column) {
-  const QJTable known = AskRows(
-      server,
-      {.rows = {table, U"not missing(" + GenerateNLiteral(column) + U')'}, .columns = {column}, .count = 1});
-  const std::string name = Encode(column);
-  if (known.Rows() == 0) throw std::runtime_error(WithoutControls(name) + " has no values.");
-  const std::string text(known.Columns()[0].TextAt(0));
-  const std::uint8_t orders = ReadAsFields(ReadFirstTexts(server, table, column)).UnclearOrders();
+  const std::set<std::string> texts = ReadFirstTexts(server, table, column);
+  const std::string name = Encode(column), text = texts.empty() ? "" : *texts.begin();
+  if (texts.empty()) throw std::runtime_error(WithoutControls(name) + " has no values.");
+  const std::uint8_t orders = ReadAsFields(texts).UnclearOrders();
   const bool isDate = OrdersOfDate(text).withShortYears != 0;
   throw std::runtime_error(
       WithoutControls(name) + " contains texts such as \"" + WithoutControls(text) + "\"." +

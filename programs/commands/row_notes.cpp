@@ -39,8 +39,7 @@ std::int64_t CountRows(const ServerAddress& server, const Selection& rows, const
 }
 
 std::vector<Text> ReadTexts(const ServerAddress& server, const std::string& table, const Text& column) {
-  std::set<std::string> texts = ReadFirstTexts(server, table, column);
-  texts.erase("");
+  const std::set<std::string> texts = ReadFirstTexts(server, table, column);
   return Decode(std::vector(texts.begin(), texts.end()));
 }
 

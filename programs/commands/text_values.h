@@ -9,7 +9,7 @@
 
 namespace zolt {
 
-// The different texts in the first rows of a table. Empty if the column has numbers.
+// The different texts in the first rows of a table that have one. Empty if the column has numbers.
 std::set<std::string> ReadFirstTexts(const ServerAddress& server, const std::string& table,
                                      const Text& column);
 // What `load` would find in a column with these texts. Each counts once, since markers such as - are
