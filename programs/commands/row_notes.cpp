@@ -43,13 +43,6 @@ std::vector<Text> ReadTexts(const ServerAddress& server, const std::string& tabl
   return Decode(std::vector(texts.begin(), texts.end()));
 }
 
-// city <> 'bonn' and city <> 'Bonn'
-bool IsExcluded(const std::vector<Note>& notes, const Text& column, const Text& text) {
-  return std::ranges::any_of(notes, [&](const Note& note) {
-    return note.kind == Note::Excluded && note.column == column && note.constant == text;
-  });
-}
-
 // Names the texts of a column that lacks the one in the condition.
 std::string DescribeTexts(const std::vector<Text>& texts, const Text& near) {
   constexpr std::size_t kShown = 5, kLongest = 30;
@@ -120,8 +113,12 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
       std::string sentence = Describe(note, count);
       if (!note.column.empty()) {
         std::vector<Text> texts = ReadTexts(server, rows.table, note.column);
-        if (isExcluded)
-          std::erase_if(texts, [&](const Text& text) { return IsExcluded(notes, note.column, text); });
+        std::erase_if(texts, [&](const Text& text) {  // city <> 'bonn' and city <> 'Bonn'
+          return isExcluded && std::ranges::any_of(notes, [&](const Note& other) {
+                   return other.kind == Note::Excluded && other.column == note.column &&
+                          other.constant == text;
+                 });
+        });
         const Text near = NearestName(note.constant, texts);
         if (isExcluded && near.empty()) continue;
         sentence += DescribeTexts(texts, near);

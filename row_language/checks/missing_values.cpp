@@ -129,11 +129,11 @@ class DoubtFinder {
       case SourcePlace::When:
         if (place.value) Visit(*place.value, place.sense);
         if (place.value && place.kind == SourcePlace::When) Visit(*place.value, false);  // for the next ones
-        path.push_back(place.value ? text.InClauses(*place.value) : Text());
-        if (path.back().empty())
-          path.back() = U"1";  // it depends on other rows or branches
-        else if (!place.sense)
-          path.back().insert(0, U"not ");
+        // It may depend on other rows or branches.
+        if (const Text test = place.value ? text.InClauses(*place.value) : Text(); test.empty())
+          path.emplace_back(U"1");
+        else
+          path.push_back(place.sense ? test : U"not " + test);
         break;
       case SourcePlace::BranchEnd: path.pop_back(); break;
       case SourcePlace::Reached: Visit(*place.value, place.sense); break;

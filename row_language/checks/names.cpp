@@ -68,9 +68,8 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
   if (similar && (similar->isText || !isText))
     throw Mistake(sentence, U" Did you mean ", IsPlainName(near) ? near : NameLiteral(near), U"?");
   const TextView value = EquivalentName(symbol.name);  // price = null, late = true
-  if (value == U"." && isText) throw Mistake(sentence, Instead(U"''", written));
-  if (!value.empty() && !IsAsciiLetter(value.front()) && !isText)
-    throw Mistake(sentence, Instead(value, written));
+  const TextView better = !isText ? value : value == U"." ? U"''" : U"";
+  if (!better.empty() && !IsAsciiLetter(better.front())) throw Mistake(sentence, Instead(better, written));
   if (isText)
     throw Mistake(sentence, U" Put text in quotes.",
                   value.empty() ? Instead(QuoteWords(written), written) : Text());

@@ -88,8 +88,6 @@ void ExplainFailure(const AnalyzedText& text) {
   if (written.size() > kLongest) return;
   for (Lexer lexer(written); lexer.Current().kind != Token::End; lexer.Next()) {
     if (lexer.Current().kind != Token::TextLiteral) CheckNameAt(text, lexer.Current().position);
-  }
-  for (Lexer lexer(written); lexer.Current().kind != Token::End; lexer.Next()) {
     if (const Equivalent* const sign = Find(kSigns, written, lexer.Current()))
       throw Mistake(sign->second, U" is unknown.", Instead(sign->first, sign->second));
   }
