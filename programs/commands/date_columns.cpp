@@ -157,18 +157,11 @@ NumberCell DateColumns::Show(TextView column, double value, int digits) const {
 }
 
 void DateColumns::KeepApart(TextView column, std::vector<double>& x, std::vector<double>& y) const {
-  if (!Has(column)) return;
-  std::size_t kept = 0;
-  std::string last;
-  for (std::size_t i = 0; i < x.size(); ++i) {
-    std::string date = Show(column, x[i]);
-    if (date == last) continue;
-    last = std::move(date);
-    x[kept] = x[i];
-    y[kept++] = y[i];
+  for (std::size_t i = x.size(); Has(column) && i-- > 1;) {
+    if (std::string(Show(column, x[i])) != std::string(Show(column, x[i - 1]))) continue;
+    x.erase(x.begin() + static_cast<std::ptrdiff_t>(i));
+    y.erase(y.begin() + static_cast<std::ptrdiff_t>(i));
   }
-  x.resize(kept);
-  y.resize(kept);
 }
 
 void DateColumns::SetFormat(qjVar& column) const {

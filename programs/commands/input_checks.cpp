@@ -151,25 +151,22 @@ void QuoteNamesWithCommas(CLI::App& command, const HasColumn& hasColumn) {
 
 }  // namespace
 
-Text MarkLineBreaks(const Text& typed) {
+Text MarkLineBreaks(const Text& typed) try {
   using programs::Token;
   Text marked;
   std::size_t done = 0;
-  try {
-    for (programs::Lexer lexer(typed); lexer.Current().kind != Token::End; lexer.Next()) {
-      const Token& word = lexer.Current();
-      if (word.afterBreak) return typed;
-      if (word.kind != Token::TextLiteral) continue;
-      for (std::size_t i = word.position; i < word.end; ++i) {
-        if (typed[i] != U'\n') continue;
-        marked.append(typed, done, i - done).append(programs::kLineBreak);
-        done = i + 1;
-      }
+  for (programs::Lexer lexer(typed); lexer.Current().kind != Token::End; lexer.Next()) {
+    const Token& word = lexer.Current();
+    if (word.afterBreak) return typed;
+    for (std::size_t i = word.position; i < word.end; ++i) {  // only texts have line breaks
+      if (typed[i] != U'\n') continue;
+      marked.append(typed, done, i - done).append(programs::kLineBreak);
+      done = i + 1;
     }
-  } catch (const programs::CompileError&) {  // the parser reports it
-    return typed;
   }
   return marked.append(typed, done);
+} catch (const programs::CompileError&) {  // the parser reports it
+  return typed;
 }
 
 ParsedText ReadInput(SourceText written) {

@@ -95,28 +95,25 @@ std::optional<std::int32_t> ReadDay(TextView text) {
 }
 
 Text QuoteDates(TextView text) try {
-  constexpr TextView kDate = U"0123456789-/", kTime = U"0123456789:";
+  // A number behind the date is subtracted: 2024-03-05-30
+  static const std::regex kDate(R"((\d{4}[-/]\d\d?[-/]\d\d?)(?![\d.])([ T]\d\d?(:\d\d)+)?)");
+  constexpr std::size_t kYear = 4;
   Text quoted;
-  std::size_t done = 0, passed = 0;
+  std::size_t done = 0;
   for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
-    const std::size_t begin = lexer.Current().position;
-    if (lexer.Current().kind != Token::Number || begin < passed) continue;
-    // A number behind the date is subtracted: 2024-03-05-30
-    passed = begin;
-    for (int signs = 0; passed < text.size() && kDate.find(text[passed]) != kDate.npos; ++passed) {
-      if (!IsAsciiDigit(text[passed]) && ++signs == 3 && text[passed] == U'-') break;
-    }
-    const std::optional<std::int32_t> day = ReadDay(text.substr(begin, passed - begin));
-    if (!day || text.substr(passed).starts_with(U'.')) continue;  // 2024-03-05..2024-03-07
+    const std::size_t begin = lexer.Current().position, sign = std::min(begin + kYear, text.size() - 1);
+    const bool mayBeDate =
+        lexer.Current().kind == Token::Number && (text[sign] == U'-' || text[sign] == U'/');
+    if (!mayBeDate || begin < done) continue;
+    const std::string written = ToUtf8(text.substr(begin, kMost));
+    std::smatch parts;
+    if (!std::regex_search(written, parts, kDate, std::regex_constants::match_continuous)) continue;
+    const std::optional<std::int32_t> day = ReadDay(FromAscii(parts.str(1)));
+    if (!day) continue;
     Text date = QuotedDay(*day);
-    // 2024-03-05 09:30 or 2024-03-05T09:30
-    const TextView time = text.substr(passed, text.find_first_not_of(kTime, passed + 1) - passed);
-    if (time.find(U':', 2) != time.npos) {
-      date.insert(date.size() - 1, time);
-      passed += time.size();
-    }
+    date.insert(date.size() - 1, FromAscii(parts.str(2)));
     quoted.append(text.substr(done, begin - done)).append(date);
-    done = passed;
+    done = begin + static_cast<std::size_t>(parts.length());
   }
   return quoted.append(text.substr(done));
 } catch (const CompileError&) {  // unterminated quotes or comments
