@@ -38,11 +38,6 @@ std::int64_t CountRows(const ServerAddress& server, const Selection& rows, const
   return AskNumRows(server, {made.Name(), found});
 }
 
-std::vector<Text> ReadTexts(const ServerAddress& server, const std::string& table, const Text& column) {
-  const std::set<std::string> texts = ReadFirstTexts(server, table, column);
-  return Decode(std::vector(texts.begin(), texts.end()));
-}
-
 // Names the texts of a column that lacks the one in the condition.
 std::string DescribeTexts(const std::vector<Text>& texts, const Text& near) {
   constexpr std::size_t kShown = 5, kLongest = 30;
@@ -112,7 +107,8 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
       if ((count > 0) == isAbsent) continue;
       std::string sentence = Describe(note, count);
       if (!note.column.empty()) {
-        std::vector<Text> texts = ReadTexts(server, rows.table, note.column);
+        const std::set<std::string> first = ReadFirstTexts(server, rows.table, note.column);
+        std::vector<Text> texts = Decode(std::vector(first.begin(), first.end()));
         std::erase_if(texts, [&](const Text& text) {  // city <> 'bonn' and city <> 'Bonn'
           return isExcluded && std::ranges::any_of(notes, [&](const Note& other) {
                    return other.kind == Note::Excluded && other.column == note.column &&

@@ -230,8 +230,8 @@ TextView AnalyzedText::Whole(const Node& value) const {
 std::vector<const Node*> OperandsAs(OperandKind kind, const Node& operation) {
   std::vector<const Node*> found;
   for (std::size_t i = 0; operation.kind == Node::Operation && i < operation.arguments.size(); ++i) {
-    const bool isIt = SignatureOf(operation.opcode).operands[i] == kind;
-    if (operation.arguments[i] && isIt) found.push_back(operation.arguments[i]);
+    if (operation.arguments[i] && SignatureOf(operation.opcode).operands[i] == kind)
+      found.push_back(operation.arguments[i]);
   }
   return found;
 }

@@ -120,31 +120,27 @@ class DateFinder {
     if (date || IsLiteral(value)) Add(value, date ? *date : value, use);
   }
 
-  // The parts of a sum, the last one first: 7 and '2015-01-31' of '2015-01-31' + 7.
-  static std::vector<const Node*> PartsOf(const Node& sum) {
-    std::vector<const Node*> parts;
-    const Node* first = &sum;
-    for (; IsSum(*first); first = first->arguments[0]) parts.push_back(first->arguments[1]);
-    parts.push_back(first);
-    return parts;
-  }
-  // The literal of the date in a value to which numbers may be added. Null if there is none.
+  // The literal of the date in a value to which numbers may be added, as in '2015-01-31' + 7. Null if there
+  // is none.
   const Node* DateIn(const Node& value) const {
-    const std::vector<const Node*> parts = PartsOf(value);
-    const auto isText = [&](const Node* part) { return analysis.TextLiteral(*part); };
-    const auto date = std::find_if(parts.rbegin(), parts.rend(), isText);
-    return date == parts.rend() ? nullptr : *date;
+    const Node* date = nullptr;
+    VisitOperands(value, [&](const Node& part) {
+      if (analysis.TextLiteral(part)) date = &part;
+      return IsSum(part);
+    });
+    return date;
   }
   static bool HasTime(const Node* literal) { return literal && literal->text.find(':') != std::string::npos; }
   // Whether a value is a date in days, also as '2015-01-31' + 7. Numbers that are added to a written date are
   // days unless they are 7 * 86400 or a column, as in '1970-01-01' + seconds.
   bool HasDays(const Node& value) const {
     const Node* const date = IsSum(value) ? DateIn(value) : nullptr;
-    const auto isDay = [&](const Node* part) {
-      return part == date || (part->kind == Node::Number && 0 < part->number && part->number <= kMostDays);
+    const auto isOther = [&](const Node& part) {
+      const bool isDay = part.kind == Node::Number && 0 < part.number && part.number <= kMostDays;
+      return !IsSum(part) && &part != date && !isDay;
     };
     return analysis.DatesOf(value) == DateKind::Dates ||
-           (date && !HasTime(analysis.TextLiteral(*date)) && std::ranges::all_of(PartsOf(value), isDay));
+           (date && !HasTime(analysis.TextLiteral(*date)) && !HasPart(value, isOther));
   }
   // Adds the place of a date.
   void Add(const Node& sum, const Node& date, DatePosition place) {
@@ -153,10 +149,8 @@ class DateFinder {
     if (literal && literal != &date) place.literal = analysis.Whole(*literal);
     place.begin = date.position;
     place.end = place.begin + analysis.Whole(date).size();
-    std::vector<const Node*> added = PartsOf(sum);
-    std::erase(added, &date);
-    if (!place.hasTimes && !added.empty() && HasTime(literal)) Refuse();
-    if (!added.empty()) place.isAlone = true, place.isSubtracted = false;
+    if (!place.hasTimes && &sum != &date && HasTime(literal)) Refuse();
+    if (&sum != &date) place.isAlone = true, place.isSubtracted = false;
     if (!place.isCompared && !place.isSubtracted) place.column = ColumnWith(place.hasTimes);
     place.hasTimes &= !HasDays(sum);
     Add(place);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <ranges>
 #include <set>
 #include <utility>
 #include <vector>
@@ -23,11 +24,6 @@ Text WordsOf(TextView name) {
     if (isPart ? !isFirst || letter != U'0' : !isFirst) words += isPart ? letter : U' ';
   }
   if (words.back() != U' ') words += U' ';
-  return words;
-}
-
-Text DigitsOf(Text words) {
-  std::erase_if(words, [](QJChar each) { return !IsAsciiDigit(each); });
   return words;
 }
 
@@ -53,7 +49,8 @@ std::size_t Distance(const Text& a, const Text& b, std::size_t replaced) {
 bool IsMistyped(const Text& typed, const Text& words) {
   constexpr std::size_t kShortest = 3, kLetters = 6, kBlanks = 2;
   const std::size_t length = typed.size() - kBlanks, most = std::max(length / kLetters, std::size_t{1});
-  return length >= kShortest && DigitsOf(typed) == DigitsOf(words) &&
+  const auto digits = std::views::filter([](QJChar each) { return IsAsciiDigit(each); });
+  return length >= kShortest && std::ranges::equal(typed | digits, words | digits) &&
          Distance(typed, words, length < kLetters ? 2 : 1) <= most;
 }
 
