@@ -196,9 +196,8 @@ std::vector<TextView> AnalyzedText::ElementsOf(const Node& list) const {
   for (lexer.Next(); !lexer.Current().Is(")"); lexer.Next()) {
     if (lexer.Current().Is(",")) continue;
     const TextView each = lexer.Spelling();
-    const bool isJoined = !elements.empty() && elements.back().data() + elements.back().size() == each.data();
-    if (isJoined)
-      elements.back() = {elements.back().data(), elements.back().size() + each.size()};
+    if (!elements.empty() && elements.back().end() == each.begin())
+      elements.back() = {elements.back().begin(), each.end()};
     else
       elements.push_back(each);
   }

@@ -103,9 +103,7 @@ void CheckPair(const AnalyzedText& text, const Node& value, const Node& other, c
 void CheckList(const AnalyzedText& text, const Node& list) {
   const Node& value = *list.arguments[0];
   const std::vector<TextView> elements = text.ElementsOf(list);
-  const TextView all(
-      elements.front().data(),
-      static_cast<std::size_t>(elements.back().data() + elements.back().size() - elements.front().data()));
+  const TextView all(elements.front().begin(), elements.back().end());
   const Node& whole = text.Located(list);
   const Meeting how{text.Whole(whole), whole.kind == Node::Not};
   if (std::ranges::any_of(elements, HasSeveral)) {

@@ -33,16 +33,13 @@ class DoubtFinder {
     return node.kind == Node::Variable || node.kind == Node::Element || Is(node, Opcode::Substring) ||
            IsLookup(node) || (KeepsMissing(node) && std::ranges::any_of(node.arguments, may));
   }
-  bool IsBlank(const Node& value) const {
-    return text.IsConstant(value) &&
-           KindOfConstant(text.Whole(text.SourceOf(value))) == ConstantKind::Missing;
-  }
 
   // Whether a comparison or list may have this truth because an operand is missing.
   bool MayDecide(const Node& test, std::size_t operand, bool sense) const {
     const Node *const value = test.arguments[operand], *const other = test.arguments[1 - operand];
-    if (!value || !mayBeMissing.contains(value) || text.IsConstant(*value) || (other && IsBlank(*other)))
-      return false;
+    const bool isBlank = other && text.IsConstant(*other) &&
+                         KindOfConstant(text.Whole(text.SourceOf(*other))) == ConstantKind::Missing;
+    if (!value || !mayBeMissing.contains(value) || text.IsConstant(*value) || isBlank) return false;
     // After `else`, nobody expects that x = 3 was true.
     if ((IsList(test) || Is(test, Opcode::IsEqual)) && !text.Clause()) return sense;
     if (IsList(test)) return !sense;
