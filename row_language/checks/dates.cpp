@@ -120,8 +120,7 @@ class DateFinder {
     if (date || IsLiteral(value)) Add(value, date ? *date : value, use);
   }
 
-  // The literal of the date in a value to which numbers may be added, as in '2015-01-31' + 7. Null if there
-  // is none.
+  // The literal of the date in a value such as '2015-01-31' + 7. Null if there is none.
   const Node* DateIn(const Node& value) const {
     const Node* date = nullptr;
     VisitOperands(value, [&](const Node& part) {
