@@ -299,7 +299,7 @@ class UnitFinder {
   Value OfVariable(const Symbol& symbol) const {
     if (symbol.unit.kind != DateKind::None) return {UnitsOf(symbol.unit.kind), symbol.unit.column};
     const auto found = variables.find(&symbol);
-    if (found == variables.end()) return {};
+    if (found == variables.end()) return {haveDates && symbol.isInput ? StartOf(symbol) : kPlain};
     const Variable& variable = found->second;
     int units = variable.place == kNowhere ? variable.units : flow[variable.place] & ~kZero;
     if (variable.isInSeconds && (units & kDates) == kDates) units &= ~kDays;

@@ -73,13 +73,15 @@ void RefuseNumbers(const std::string& column, double number, const std::string& 
 
 void RefuseTexts(const ServerAddress& server, const std::string& table, const Text& column) {
   const std::set<std::string> texts = ReadFirstTexts(server, table, column);
-  const std::string name = Encode(column), text = texts.empty() ? "" : *texts.begin();
+  const std::string name = Encode(column);
   if (texts.empty()) throw std::runtime_error(WithoutControls(name) + " has no values.");
+  const auto isDate = [](const std::string& text) { return OrdersOfDate(text).withShortYears != 0; };
+  const auto date = std::ranges::find_if(texts, isDate);
+  const std::string text = date == texts.end() ? *texts.begin() : *date;
   const std::uint8_t orders = ReadAsFields(texts).UnclearOrders();
-  const bool isDate = OrdersOfDate(text).withShortYears != 0;
   throw std::runtime_error(
       WithoutControls(name) + " contains texts such as \"" + WithoutControls(text) + "\"." +
-      (isDate ? HowToLoadDates(name, orders) : " Write them as dates, such as 2015-01-31."));
+      (isDate(text) ? HowToLoadDates(name, orders) : " Write them as dates, such as 2015-01-31."));
 }
 
 // Missing dates are empty for programs.
@@ -157,7 +159,8 @@ NumberCell DateColumns::Show(TextView column, double value, int digits) const {
 }
 
 void DateColumns::KeepApart(TextView column, std::vector<double>& x, std::vector<double>& y) const {
-  for (std::size_t i = x.size(); Has(column) && i-- > 1;) {
+  if (!Has(column)) return;
+  for (std::size_t i = x.size(); i-- > 1;) {
     if (std::string(Show(column, x[i])) != std::string(Show(column, x[i - 1]))) continue;
     x.erase(x.begin() + static_cast<std::ptrdiff_t>(i));
     y.erase(y.begin() + static_cast<std::ptrdiff_t>(i));

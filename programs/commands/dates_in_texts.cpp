@@ -1,7 +1,6 @@
 #include "programs/commands/dates_in_texts.h"
 
 #include <cmath>
-#include <regex>
 
 #include "client/csv_values.h"
 #include "host/api/formats.h"
@@ -60,9 +59,18 @@ std::vector<KnownColumn> DescribeColumns(const qjVarList& columns) {
   return known;
 }
 
-bool HasDates(TextView clause) {
-  static const std::regex kDates(R"(['"]\d{4}[-/]|\b(year|month|day|weekday) ?\()", std::regex::icase);
-  return std::regex_search(ToUtf8(programs::QuoteDates(clause)), kDates);
+bool HasDates(TextView clause) try {
+  using programs::Token;
+  const Text quoted = programs::QuoteDates(clause);
+  for (programs::Lexer lexer(quoted); lexer.Current().kind != Token::End; lexer.Next()) {
+    const Token& token = lexer.Current();
+    const bool isOfDates = token.Is("year") || token.Is("month") || token.Is("day") || token.Is("weekday");
+    if ((isOfDates && lexer.Peek().Is("(")) || (token.kind == Token::TextLiteral && IsDate(token.text)))
+      return true;
+  }
+  return false;
+} catch (const programs::CompileError&) {  // the server reports it
+  return false;
 }
 
 Text WithNumbers(const ParsedText& written) {

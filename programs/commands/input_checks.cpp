@@ -99,7 +99,7 @@ std::vector<KnownColumn> ColumnsFor(const ServerAddress& server, const std::stri
       continue;
     column.length = 0;
     for (const KnownColumn& other : others.All()) {
-      if (IsSameName(other.name, column.name)) column = KnownColumn(other);
+      if (IsSameName(other.name, column.name)) column = other;
     }
   }
   return columns;
@@ -185,7 +185,7 @@ ParsedText ReadInput(const ServerAddress& server, const std::string& table, cons
                                   .columns = ColumnsFor(server, table, decoded, sources),
                                   .encoding = IsAscii(text) ? usual : AskEncoding(server, table),
                                   .linked = DescribeLinked(server, lookups)});
-  CheckPartitions(server, table, written);
+  if (purpose != Purpose::Clause) CheckPartitions(server, table, written);
   return written;
 }
 

@@ -109,12 +109,13 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
       if (!note.column.empty()) {
         const std::set<std::string> first = ReadFirstTexts(server, rows.table, note.column);
         std::vector<Text> texts = Decode(std::vector(first.begin(), first.end()));
-        std::erase_if(texts, [&](const Text& text) {  // city <> 'bonn' and city <> 'Bonn'
-          return isExcluded && std::ranges::any_of(notes, [&](const Note& other) {
-                   return other.kind == Note::Excluded && other.column == note.column &&
-                          other.constant == text;
-                 });
-        });
+        const auto isOther = [&](const Text& text) {  // of city <> 'bonn' and city <> 'Bonn'
+          const auto isIt = [&](const Note& other) {
+            return other.kind == Note::Excluded && other.column == note.column && other.constant == text;
+          };
+          return !MeansSame(note.constant, text) || std::ranges::any_of(notes, isIt);
+        };
+        if (isExcluded) std::erase_if(texts, isOther);
         const Text near = NearestName(note.constant, texts);
         if (isExcluded && near.empty()) continue;
         sentence += DescribeTexts(texts, near);

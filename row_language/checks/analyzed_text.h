@@ -26,10 +26,14 @@ struct DateUses {
   std::optional<Text> mistake;  // if the text can't be changed
 };
 
-// The only value that a program assigns to a variable.
+// A value that a variable has in all rows.
 struct AssignedValue {
-  const Node* value;
-  Text written;  // with columns only; empty if the parser has added it
+  const Node* value = nullptr;  // null: as before the program
+  Text written{};               // with columns only; empty if the parser has added it
+
+  bool operator==(const AssignedValue& other) const {
+    return value == other.value || (!written.empty() && written == other.written);
+  }
 };
 
 class AnalyzedText {
@@ -78,7 +82,7 @@ class AnalyzedText {
 
   // Whether the node is in the source, unlike values that the parser adds or copies.
   bool IsWritten(const Node& node) const { return node.position < source.text.size(); }
-  // The constants of a list. Those without a blank or comma between them are one, as in (18-64).
+  // The constants of a list, without their signs.
   std::vector<TextView> ElementsOf(const Node& list) const;
   // The characters of a value with all its operands.
   SourceRange RangeOf(const Node& value) const;
@@ -102,7 +106,7 @@ class AnalyzedText {
   const bool isNew;
   std::optional<CompileError> failure;
   std::map<const Symbol*, const KnownColumn*> columns;
-  std::unordered_map<const Symbol*, AssignedValue> values;
+  std::deque<AssignedValue> values;
   std::unordered_map<const Node*, const AssignedValue*> sources;  // of variables
   std::unordered_set<const Node*> unchanged;
   NodeUnits units;
@@ -129,6 +133,9 @@ inline bool IsComparison(const Node& node) {
 inline bool IsList(const Node& node) { return Is(node, Opcode::IsAmongNumbers); }
 inline bool IsSum(const Node& node) { return Is(node, Opcode::Add, Opcode::Subtract); }
 inline bool IsProduct(const Node& node) { return Is(node, Opcode::Multiply, Opcode::Divide); }
+inline bool IsCalculation(const Node& node) {
+  return node.kind == Node::Operation && node.opcode >= Opcode::Add && node.opcode <= Opcode::Negate;
+}
 inline bool IsJoined(const Node& node) { return node.kind == Node::And || node.kind == Node::Or; }
 inline bool IsLookup(const Node& node) { return Is(node, Opcode::LookUp, Opcode::LookUpText); }
 inline bool IsLiteral(const Node& node) { return node.kind == Node::Text || node.kind == Node::Number; }

@@ -21,6 +21,7 @@ Text Instead(TextView better, TextView written);
 // syntax.cpp: texts that don't compile, such as those of other languages. Returns if the compiler explains
 // the error more precisely.
 void ExplainFailure(const AnalyzedText& text);
+void CheckSeparators(const AnalyzedText& text);  // 1,250
 // The equivalent of another language's function or value. Empty if unknown.
 TextView EquivalentName(TextView foreign);
 

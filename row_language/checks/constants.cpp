@@ -51,10 +51,16 @@ std::optional<std::pair<Text, Text>> ReadRange(TextView written) {
   return std::pair(FromAscii(parts.str(1)), FromAscii(parts.str(2)));
 }
 
-bool HasSeveral(TextView element) {
-  Lexer lexer(element);
-  if (lexer.Current().Is("-")) lexer.Next();
-  return lexer.Current().kind == Token::End || lexer.Peek().kind != Token::End;
+bool HasRange(TextView elements) {
+  Token before;
+  for (Lexer lexer(elements); lexer.Current().kind != Token::End; before = lexer.Current(), lexer.Next()) {
+    const Token& token = lexer.Current();
+    const bool isJoined = token.position == before.end, isApart = lexer.Peek().position > token.end;
+    if (before.kind == Token::Symbol || before.kind == Token::End) continue;
+    if (token.Is("/") || (token.Is("-") && (isJoined || isApart))) return true;
+    if (token.kind == Token::Number && isJoined) return true;  // 1..5
+  }
+  return false;
 }
 
 TextView WithoutParentheses(TextView text) {

@@ -26,8 +26,8 @@ ConstantKind KindOfConstant(TextView written);
 
 // The limits of a range such as 18-64 or -5 - 5.
 std::optional<std::pair<Text, Text>> ReadRange(TextView written);
-// Whether an element of a list is a range or calculation, which the parser reads as several ones.
-bool HasSeveral(TextView element);
+// Whether the elements of a list have a range or calculation, which the parser reads as several ones: 18-64
+bool HasRange(TextView elements);
 
 inline bool IsQuoted(TextView text) { return text.starts_with(U'\'') || text.starts_with(U'"'); }
 inline TextView WithoutQuotes(TextView text) {

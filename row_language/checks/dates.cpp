@@ -176,17 +176,21 @@ class DateFinder {
     if (!inserted.empty()) Add({.begin = place, .end = place, .inserted = inserted});
   }
 
-  // Writes something before and behind a value, with parentheses around calculations.
+  // Writes something before and behind a value. A factor is written behind each part of a sum, which keeps
+  // times such as day + 9.5 / 24 exact.
   void Enclose(const Node& value, const Text& before, const Text& after) {
     const auto [begin, end] = analysis.RangeOf(value);
     if (analysis.IsWritten(value)) {
       Insert(begin, before);
       Insert(end, after);
-    } else if (LeavesOutMissing(value)) {  // one of the calls that the parser makes of max(a, b, c)
+    } else if (LeavesOutMissing(value) || (before.empty() && IsSum(value))) {
+      // The parser makes several calls of max(a, b, c).
       for (const std::size_t i : {0, 1}) Enclose(*value.arguments[i], before, after);
     } else if (begin < end) {
       Insert(begin, before + U'(');
       Insert(end, U')' + after);
+    } else if (value.kind != Node::Number) {  // mean() begins with a missing value
+      Refuse();
     }
   }
   void Refuse() {

@@ -94,6 +94,8 @@ void CheckPair(const AnalyzedText& text, const Node& value, const Node& other, c
   const bool isDateAlone = DatesOf(text, value) != DateKind::None && DatesOf(text, other) == DateKind::None;
   if (!isDateAlone || text.IsEmptyColumn(other)) return;
   const TextView date = text.Whole(value), name = text.Whole(other);
+  if (other.isText && other.kind == Node::Variable && !text.ColumnOf(other))
+    throw Mistake(name, U" contains text. To make it a date, begin with: ", name, U" = ", date, U";");
   if (other.isText && !how.whole.empty()) RefuseAsText(text, value);
   if (other.isText || text.IsPlainNumber(other))
     throw Mistake(date, U" is a date, but ", name, other.isText ? U" is a text." : U" is a number.");
@@ -103,10 +105,11 @@ void CheckPair(const AnalyzedText& text, const Node& value, const Node& other, c
 void CheckList(const AnalyzedText& text, const Node& list) {
   const Node& value = *list.arguments[0];
   const std::vector<TextView> elements = text.ElementsOf(list);
-  const TextView all(elements.front().begin(), elements.back().end());
+  const TextView all(text.Written().begin() + static_cast<std::ptrdiff_t>(list.position + 1),
+                     elements.back().end());  // with their signs
   const Node& whole = text.Located(list);
   const Meeting how{text.Whole(whole), whole.kind == Node::Not};
-  if (std::ranges::any_of(elements, HasSeveral)) {
+  if (HasRange(all)) {
     CheckRange(text.Whole(value), all, how);
     throw Mistake(U"A list can't contain ranges or calculations: (", all, U")");
   }

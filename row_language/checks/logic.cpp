@@ -43,8 +43,7 @@ const Node& ConditionBefore(const AnalyzedText& text, const Node& joined) {
 bool MayBeCondition(const AnalyzedText& text, const Node& node) {
   if (IsTruth(node)) return true;
   if (text.IsConstant(node)) return node.kind == Node::Number && (node.number == 0 || node.number == 1);
-  return !node.isText && !text.HasDates(node) &&
-         (!(IsSum(node) || IsProduct(node)) || HasPart(node, IsTruth));
+  return !node.isText && !text.HasDates(node) && (!IsCalculation(node) || HasPart(node, IsTruth));
 }
 
 void CheckCondition(const AnalyzedText& text, const Node& operand) {
@@ -75,12 +74,16 @@ void CheckElement(const AnalyzedText& text, const Node& joined) {
 }
 
 // The order of the constants of two limits. Texts have that of their characters only if they are equally
-// long.
+// long, and dates such as '2024-03-01' + 7 aren't read here.
 std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Limit& second) {
-  const Text a(text.Whole(text.SourceOf(*first.constant))), b(text.Whole(text.SourceOf(*second.constant)));
-  const bool areEqualities = first.IsEquality() && second.IsEquality();
-  const std::optional<bool> isLess = FindTruth(text, a + U" < " + b);
-  if (!isLess || (IsQuoted(a) && !areEqualities && a.size() != b.size())) return {};
+  const auto isText = [](const Node& part) { return part.kind == Node::Text; };
+  const Node &x = text.SourceOf(*first.constant), &y = text.SourceOf(*second.constant);
+  const Text a(text.Whole(x)), b(text.Whole(y));
+  const bool areEqualities = first.IsEquality() && second.IsEquality(),
+             areTexts = isText(x) && isText(y) && (areEqualities || a.size() == b.size()),
+             areNumbers = !HasPart(x, isText) && !HasPart(y, isText);
+  const std::optional<bool> isLess = areTexts || areNumbers ? FindTruth(text, a + U" < " + b) : std::nullopt;
+  if (!isLess) return {};
   return *isLess ? -1 : *FindTruth(text, a + U" > " + b);
 }
 
@@ -98,7 +101,8 @@ void CheckOperator(const AnalyzedText& text, const Node& joined) {
   };
   const auto ofA = find(a, *order > 0 ? 3 : 1), ofB = find(b, *order < 0 ? 3 : 1);
   const bool isOr = joined.kind == Node::Or;
-  if ((isOr ? !(ofA | ofB).all() : (ofA & ofB).any()) || ofA == ~ofB) return;  // price > 5 or price <= 5
+  const bool isSame = isOr ? (ofA | ofB).all() : (ofA & ofB).none();
+  if (!isSame || ofA == ~ofB) return;  // price > 5 or price <= 5
   const SourceRange begin = text.RangeOf(ConditionBefore(text, joined)),
                     end = text.RangeOf(*joined.arguments[1]);
   throw Mistake(text.Written().substr(begin.begin, end.end - begin.begin),

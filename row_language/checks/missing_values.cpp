@@ -35,88 +35,96 @@ class DoubtFinder {
   }
 
   // Whether a comparison or list may have this truth because an operand is missing.
-  bool MayDecide(const Node& test, std::size_t operand, bool sense) const {
+  bool MayDecide(const Node& test, std::size_t operand, std::optional<bool> sense) const {
     const Node *const value = test.arguments[operand], *const other = test.arguments[1 - operand];
     const bool isBlank = other && text.IsConstant(*other) &&
                          KindOfConstant(text.Whole(text.SourceOf(*other))) == ConstantKind::Missing;
     if (!value || !mayBeMissing.contains(value) || text.IsConstant(*value) || isBlank) return false;
     // After `else`, nobody expects that x = 3 was true.
-    if ((IsList(test) || Is(test, Opcode::IsEqual)) && !text.Clause()) return sense;
-    if (IsList(test)) return !sense;
+    if ((IsList(test) || Is(test, Opcode::IsEqual)) && !text.Clause()) return sense == true;
+    if (!sense || IsList(test)) return sense != true;
     const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(test, operand);
-    return ifLess == sense || (mayBeMissing.contains(other) && ifEqual == sense);
+    return ifLess == *sense || (mayBeMissing.contains(other) && ifEqual == *sense);
   }
 
   // Adds notes for rows in which a condition has this truth, but not if the comparisons that missing values
   // decide are left out.
   void Visit(const Node& condition, bool isTrue) {
     deciding.clear();
+    mayAdvise = text.Clause();
     without.clear(), with.clear();
     isKnown = true;
     const Text whole = text.InClauses(condition);
-    std::vector<const Node*> counted;  // (math < 2) + (german < 2) = 2
-    for (std::vector<std::pair<const Node*, bool>> left{{&condition, isTrue}}; !left.empty();) {
+    // With the truth that it needs, if it needs one.
+    using Part = std::pair<const Node*, std::optional<bool>>;
+    for (std::vector<Part> left{{&condition, isTrue}}; !left.empty();) {
       const auto [written, sense] = left.back();
       left.pop_back();
       const Node& node = text.SourceOf(*written);
       const auto& [first, second, third] = node.arguments;
       if (node.kind == Node::Not) {
-        left.emplace_back(first, !sense);
+        left.emplace_back(first, sense ? std::optional(!*sense) : sense);
       } else if (IsJoined(node)) {
         left.insert(left.end(), {{second, sense}, {first, sense}});
       } else if (IsComparison(node) || IsList(node)) {
         for (const std::size_t i : {0, 1}) {
           if (MayDecide(node, i, sense)) Add(node, sense, *node.arguments[i], node.arguments[1 - i]);
-          if (node.arguments[i])
-            VisitOperands(*node.arguments[i], [&](const Node& part) {
-              if (IsTruth(part)) counted.push_back(&part);
-              return !IsTruth(part);
-            });
         }
-      } else if (!IsTruth(node) && !sense) {  // not late
+        for (const Node* const operand : {first, second}) AddTruths(operand, left);
+      } else if (!IsTruth(node) && sense != true) {  // not late
         Add(node, sense, node, nullptr);
       }
     }
-    // Otherwise it depends on other rows or branches.
-    if (!whole.empty() && isKnown && !deciding.empty()) AddNotes(condition, isTrue, whole);
-    for (const Node* const part : counted) Visit(*part, true), Visit(*part, false);
-  }
-  void AddNotes(const Node& condition, bool isTrue, const Text& whole) {
+    if (whole.empty() || !isKnown || deciding.empty()) return;  // it depends on other rows or branches
     const Text certain = text.InClauses(condition, without);
     Text doubt = isTrue ? whole + U" and not " + certain : certain + U" and not " + whole;
     for (const Text& outer : path) doubt += U" and " + outer;
     for (const auto& [name, clause] : deciding) {
       const Text isMissing = U"missing(" + clause + U')';
-      Note& note = notes.emplace_back(
-          Note{Note::Missing, name, isMissing + U" and " + doubt, text.Clause() != nullptr});
+      Note& note = notes.emplace_back(Note{Note::Missing, name, isMissing + U" and " + doubt});
       note.any = !text.Clause()        ? isMissing
                  : deciding.size() > 1 ? doubt
                                        : Text();  // the same for several notes
-      if (&condition != text.Clause()) continue;
+      note.isHarmful = text.Clause();
+      if (!mayAdvise) continue;
       note.without = WithoutParentheses(certain);
       note.with = WithoutParentheses(text.InClauses(condition, with));
     }
   }
+  // Adds the conditions that a value counts, as in (math < 2) + (german < 2) = 2.
+  static void AddTruths(const Node* value, auto& parts) {
+    if (!value) return;
+    VisitOperands(*value, [&](const Node& part) {
+      if (IsTruth(part)) parts.emplace_back(&part, std::nullopt);
+      return !IsTruth(part);
+    });
+  }
 
   // Adds a value that may decide a test, also to the condition without such tests.
-  void Add(const Node& test, bool sense, const Node& value, const Node* other) {
+  void Add(const Node& test, std::optional<bool> sense, const Node& value, const Node* other) {
     const Node& part = text.Located(test);
-    if (sense && part.kind == Node::And && value.isShared) return;  // 1 <= price <= 5
+    if (sense == true && part.kind == Node::And && value.isShared) return;  // 1 <= price <= 5
     const Text converted = value.isText && other && !other->isText ? U" + 0" : U"",
                name = Text(text.Whole(value)) + converted, known = text.InClauses(value),
                clause = text.Clause() ? name : known + converted, isMissing = U"missing(" + clause + U')';
     deciding.emplace(name, clause);
     const Text inner(WithoutParentheses(text.InClauses(part)));
     if (known.empty() || inner.empty()) return void(isKnown = false);
+    Text& certain = without.try_emplace(&part, inner).first->second;
+    if (!sense) {  // has the opposite truth if it doesn't count
+      mayAdvise = false;
+      certain = U'(' + certain + U") ~= " + isMissing;
+      return;
+    }
     // If both values are missing, they are equal.
-    const auto accepts = [&](std::size_t order) { return AcceptedOrders(test, 0)[order] == sense; };
+    const auto accepts = [&](std::size_t order) { return AcceptedOrders(test, 0)[order] == *sense; };
     const std::size_t less = &value == test.arguments[0] ? 0 : 2;
     const bool areBoth = other && mayBeMissing.contains(other) && accepts(less) != accepts(1);
     const Text alone = areBoth ? U'(' + isMissing + (accepts(1) ? U" and missing(" : U" and not missing(") +
                                      Text(text.Whole(*other)) + U"))"
                                : isMissing;
-    const bool isNeeded = sense != (part.kind == Node::Not);
-    without.try_emplace(&part, inner).first->second += (isNeeded ? U" and not " : U" or ") + isMissing;
+    const bool isNeeded = *sense != (part.kind == Node::Not);
+    certain += (isNeeded ? U" and not " : U" or ") + isMissing;
     with.try_emplace(&part, inner).first->second += (isNeeded ? U" or " : U" and not ") + alone;
   }
 
@@ -126,11 +134,11 @@ class DoubtFinder {
       case SourcePlace::When:
         if (place.value) Visit(*place.value, place.sense);
         if (place.value && place.kind == SourcePlace::When) Visit(*place.value, false);  // for the next ones
-        // It may depend on other rows or branches.
-        if (const Text test = place.value ? text.InClauses(*place.value) : Text(); test.empty())
-          path.emplace_back(U"1");
-        else
-          path.push_back(place.sense ? test : U"not " + test);
+        path.push_back(place.value ? text.InClauses(*place.value) : Text());
+        if (path.back().empty())
+          path.back() = U"1";  // it depends on other rows or branches
+        else if (!place.sense)
+          path.back().insert(0, U"not ");
         break;
       case SourcePlace::BranchEnd: path.pop_back(); break;
       case SourcePlace::Reached: Visit(*place.value, place.sense); break;
@@ -145,7 +153,8 @@ class DoubtFinder {
   std::vector<Note>& notes;
   std::unordered_set<const Node*> mayBeMissing;
   std::map<Text, Text> deciding;  // values that decide the last condition, as written and for clauses
-  bool isKnown = true;            // whether they only depend on columns
+  bool mayAdvise = false;
+  bool isKnown = true;                       // whether they only depend on columns
   AnalyzedText::Replacements without, with;  // comparisons that leave out missing values, or accept them
   std::vector<Text> path;                    // conditions of the branches around a place
 };

@@ -54,27 +54,27 @@ bool IsMistyped(const Text& typed, const Text& words) {
          Distance(typed, words, length < kLetters ? 2 : 1) <= most;
 }
 
-// yes and true
-bool AreSameTruths(const Text& typed, const Text& words) {
+}  // namespace
+
+bool MeansSame(TextView typed, TextView name) {
   static const std::set<Text> kTruths[] = {{U" yes ", U" true ", U" y ", U" 1 "},
                                            {U" no ", U" false ", U" n "}};
-  return std::ranges::any_of(kTruths,
-                             [&](const auto& all) { return all.contains(typed) && all.contains(words); });
+  const Text word = WordsOf(typed), words = WordsOf(name);
+  const auto hasBoth = [&](const auto& truth) { return truth.contains(word) && truth.contains(words); };
+  if (word == U" " || word == words) return word != U" ";
+  const bool isPattern = typed.find_first_of(U"%*") != typed.npos;
+  return std::ranges::any_of(kTruths, hasBoth) ||
+         (isPattern && words.find(word.substr(1, word.size() - 2)) != words.npos);
 }
-
-}  // namespace
 
 Text NearestName(TextView word, std::span<const Text> names) {
   const Text typed = WordsOf(word);
   if (typed == U" ") return {};
-  const bool isPattern = word.find_first_of(U"%*") != word.npos;
-  const Text part = isPattern ? typed.substr(1, typed.size() - 2) : typed;
   std::vector<Text> similar;
   for (const Text& name : names) {
+    if (MeansSame(word, name)) return name;
     const Text words = WordsOf(name);
-    if (words == typed) return name;
-    if (words.find(part) != words.npos || IsMistyped(typed, words) || AreSameTruths(typed, words))
-      similar.push_back(name);
+    if (words.find(typed) != words.npos || IsMistyped(typed, words)) similar.push_back(name);
   }
   return similar.size() == 1 ? similar.front() : Text();
 }

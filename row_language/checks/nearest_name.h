@@ -6,9 +6,11 @@
 
 namespace zolt {
 
-// Returns the name that was meant by an unknown word: the only one that contains it as a whole word, or in
-// which one letter of six differs. Case and characters such as _ don't matter. Empty if no name or several
-// are similar.
+// Whether people write a text in both ways: Type 1 and type-1, 7 and 0007, yes and TRUE. 'Ea%' means East,
+// too.
+bool MeansSame(TextView typed, TextView name);
+// Returns the name that was meant by an unknown word: one that means the same, or the only one that contains
+// it as a whole word, or in which one letter of six differs. Empty if no name or several are similar.
 Text NearestName(TextView word, std::span<const Text> names);
 
 }  // namespace zolt

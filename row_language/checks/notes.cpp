@@ -63,11 +63,14 @@ class NoteFinder {
     constexpr std::size_t kMost = 50;  // notes
     const KnownColumn* const column = text.ColumnOf(value);
     if (!column) return;
-    const auto add = [&](Note::Kind kind, TextView clause, TextView constant) {
+    const auto add = [&](Note::Kind kind, const Text& is, TextView constant) {
       Note* const note =
-          Add(kind, value, clause, U"No row has " + column->name + U" = " + Text(constant) + U'.',
+          Add(kind, value, U"#", U"No row has " + column->name + U" = " + Text(constant) + U'.',
               kind == Note::Excluded);
-      if (note) note->column = column->name, note->constant = WithoutQuotes(constant);
+      if (!note) return note;
+      note->rows += is;
+      note->column = column->name;
+      note->constant = WithoutQuotes(constant);
       return note;
     };
     const auto isText = [](TextView each) {
@@ -76,11 +79,11 @@ class NoteFinder {
     const bool excludes = Excludes(test) && constants.size() <= kMost;
     Text any;
     for (const TextView each : constants) {
-      if (excludes && isText(each)) add(Note::Excluded, U"# = " + Text(each), each);
+      if (excludes && isText(each)) add(Note::Excluded, U" = " + Text(each), each);
       any += U' ' + Text(each);
     }
     Note* const note = std::ranges::all_of(constants, isText)
-                           ? add(Note::NoRow, U"# in (" + any + U')', constants.front())
+                           ? add(Note::NoRow, U" in (" + any + U')', constants.front())
                            : nullptr;
     if (!note) return;
     const auto mayBeFalse = [](const Node& each) { return each.kind == Node::Or || each.kind == Node::Not; };
@@ -219,7 +222,9 @@ class NoteFinder {
     if (!areNumbers || other.empty() ||
         !(HasPart(text.SourceOf(first), isInexact) || HasPart(text.SourceOf(second), isInexact)))
       return;
-    const Text difference = U"abs(# - " + other + U')';
+    const Text difference = Is(test, Opcode::IsGreater, Opcode::IsLessOrEqual)   ? U"# - " + other
+                            : Is(test, Opcode::IsLess, Opcode::IsGreaterOrEqual) ? other + U" - #"
+                                                                                 : U"abs(# - " + other + U')';
     Add(Note::SomeRows, first, U"0 < " + difference + U" < 1e-12 * abs(" + other + U')',
         U"Some values differ only by rounding errors. To treat them as equal, round both sides: round(" +
             Text(text.Whole(first)) + U", 0.01)",
@@ -231,7 +236,10 @@ class NoteFinder {
     if (!text.ColumnOf(value) || value.isText) return;
     const TextView rows = U"not missing(#) and not (# in (0 1))";
     const Text name(text.Whole(value));
-    if (&value == text.Clause()) return (void)Add(Note::CutOff, value, rows, ExplainSingleValue(name), true);
+    if (&value == text.Clause()) {
+      Add(Note::CutOff, value, rows, ExplainSingleValue(name), true);
+      return;
+    }
     for (const Note::Kind kind : {Note::SomeRows, Note::OfChanges})
       Add(kind, value, rows, name + U" has other values than 0 and 1. It counts as true unless it is 0.",
           true);
@@ -257,6 +265,12 @@ class NoteFinder {
     const Node& first = *node.arguments[0];
     if (IsLookup(node))
       Add(Note::NoRow, node, U"not missing(#)", U"No row has a match in " + Text(text.Whole(node)) + U'.');
+    if (IsSum(node) && ColumnAt(text, node.arguments[1]->position) &&
+        LooksLikeDate(node.arguments[1]->number))
+      Add(Note::NoRow, first, U"1583 <= # <= 2100",
+          Text(text.Whole(*node.arguments[1])) + U" is read as a number. For the column, write " +
+              NameLiteral(text.Whole(*node.arguments[1])) + U'.',
+          true);
     if (IsOfDates(node) && text.ColumnOf(first) && !text.HasDates(first) && !first.isText)
       Add(Note::NoRow, first, U"year(#) >= 1970", Text(text.Whole(first)) + U" contains numbers, not dates.",
           true);

@@ -82,6 +82,18 @@ TextView EquivalentName(TextView foreign) {
   return found ? found->first : TextView();
 }
 
+// min(amount, 1,000), but not (100,200)
+void CheckSeparators(const AnalyzedText& text) {
+  constexpr std::size_t kMost = 1000;  // characters, since regular expressions need much stack
+  static const std::regex kQuoted(R"('[^']*'|"[^"]*")"),
+      kNumber(
+          R"(\b(?:in|min|max|sum|mean) ?\([^()]*(?:,? [^()]*\b(\d\d?,\d{3})\b|\b(\d\d?,\d{3})\b[^()]*,? )[^()]*\))");
+  const std::string written = std::regex_replace(ToUtf8(text.Written().substr(0, kMost)), kQuoted, "''");
+  std::smatch found;
+  if (std::regex_search(written, found, kNumber))
+    throw Mistake(kSeparators, FromAscii(found.str(1) + found.str(2)));
+}
+
 void ExplainFailure(const AnalyzedText& text) {
   constexpr std::size_t kLongest = 5000;  // characters; longer texts have been generated
   const TextView written = text.Written();

@@ -167,7 +167,7 @@ TEST(Mistakes, InNamesAreExplained) {
       {U"half = price / 2; more = haf + 1", U"There is no column haf. Did you mean half?"},
       {U"total = total + price; if total > 9 then total = 0",
        U"There is no column total. To use the value from the previous row, begin with: retain total;"},
-      {U"half = half / 2",
+      {U"if price > 3 then half = 1; else half = half / 2",
        U"There is no column half. To use the value from the previous row, begin with: retain half;"},
   };
   TestMistakes(kPrograms, Purpose::Program);
@@ -769,10 +769,11 @@ TEST(Mistakes, DatesAreFoundByTheirColumns) {
        U"day(floor((at + {60}) / 86400)) = day(floor(max(at, {'2005-01-31'}) / 86400))"},
       {U"year('2005-01-31') = 2005", U"year({'2005-01-31'}) = 2005"},
       {U"at > when and when = when", U"at > when * 86400 and when = when"},
-      {U"when <= at < (when + 1)", U"when * 86400 <= at < ((when + {1})) * 86400"},
+      {U"when <= at < (when + 1)", U"when * 86400 <= at < (when * 86400 + {1} * 86400)"},
       {U"'2005-01-31' < when < at", U"{'2005-01-31'} < when * 86400 < at"},
       {U"at - when > when - at", U"at * 1 - when * 86400 > when * 86400 - at"},
-      {U"at < when + (when - at) / 86400", U"at < (when + (when * 86400 - at) / 86400) * 86400"},
+      {U"at < when + (when - at) / 86400",
+       U"at < when * 86400 + ((when * 86400 - at) / 86400) * 86400"},
       {U"max(when, 7, at) > '2005-01-31'", U"max(when * 86400, {7} * 86400, at) > {'2005-01-31'}"},
       {U"0 < when < at", U"{0} < when * 86400 < at"},
       {U"when > 2005/01/31 - 3 and when = 2005/01/31",
@@ -781,8 +782,8 @@ TEST(Mistakes, DatesAreFoundByTheirColumns) {
       {U"when > 2005-01-31 + 3 and at < '2005-01-31' + units",
        U"when > {'2005-01-31'} + 3 and at < {'2005-01-31'} + units"},
       {U"when > 7 + 2005-01-31 and at >= 2005/01/31 - 14",
-       U"when > 7 + {'2005-01-31'} and at >= ({'2005-01-31'} - 14) * 86400"},
-      {U"when <= '2005-01-31' + 7 <= at", U"when * 86400 <= ({'2005-01-31'} + 7) * 86400 <= at"},
+       U"when > 7 + {'2005-01-31'} and at >= {'2005-01-31'} * 86400 - 14 * 86400"},
+      {U"when <= '2005-01-31' + 7 <= at", U"when * 86400 <= {'2005-01-31'} * 86400 + 7 * 86400 <= at"},
       {U"at > '2005-01-31' + 24 * 60 * 60 and at <= '2005-01-31' + 86399 and at > '2005-01-31 10:00' + 7",
        U"at > {'2005-01-31'} + 24 * 60 * 60 and at <= {'2005-01-31'} + 86399 and at > {'2005-01-31 10:00'} + "
        U"7"},
