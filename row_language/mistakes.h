@@ -27,7 +27,9 @@ struct KnownColumn {
 };
 
 // The unit of the column's values, for programs that look them up.
-ProgramUnit UnitOf(const KnownColumn& column);
+inline ProgramUnit UnitOf(const KnownColumn& column) {
+  return {!column.isDate ? DateKind::None : column.hasTimes ? DateKind::DateTimes : DateKind::Dates};
+}
 
 // Purpose of the text. Programs have variables; in an update, values assigned to names that aren't columns
 // are lost, and in an objective function, other names are its parameters.

@@ -58,6 +58,7 @@ AnalyzedText::AnalyzedText(SourceText itsSource)
     FindSources();
     units = FindNodeUnits(program, [this](const Node& node) { return TextLiteral(node); });
     compiles = true;
+    dates = FindDateUses(*this);
   } catch (const CompileError& error) {
     failure = error;
   }
@@ -152,9 +153,7 @@ std::optional<Text> AnalyzedText::WithColumns(const Node& value, const Replaceme
       others[part.data()] = {part, other->second};
     } else if (known != sources.end() && !part.empty()) {
       isShort = false;
-      others[part.data()] = {part, replaced.empty()
-                                       ? known->second->written
-                                       : WithColumns(*known->second->value, replaced).value_or(Text())};
+      others[part.data()] = {part, WithColumns(*known->second->value, replaced).value_or(Text())};
     } else if (column && Whole(each).find_first_of(U"[{(") != part.npos) {  // a{1}
       others[part.data()] = {part, NameLiteral(column->name)};
     } else {
@@ -183,11 +182,6 @@ const Node& AnalyzedText::SourceOf(const Node& node) const {
 const Node* AnalyzedText::TextLiteral(const Node& node) const {
   const Node& value = SourceOf(node);
   return value.kind == Node::Text ? &value : nullptr;
-}
-
-const DateUses& AnalyzedText::Dates() const {
-  if (!dates) dates = FindDateUses(*this);
-  return *dates;
 }
 
 Text AnalyzedText::InClauses(const Node& value, const Replacements& replaced) const {
@@ -269,11 +263,3 @@ bool KeepsMissing(const Node& node) {
 }
 
 }  // namespace zolt::programs
-
-namespace zolt {
-
-ProgramUnit UnitOf(const KnownColumn& column) {
-  return {!column.isDate ? DateKind::None : column.hasTimes ? DateKind::DateTimes : DateKind::Dates};
-}
-
-}  // namespace zolt

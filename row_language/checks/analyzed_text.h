@@ -78,7 +78,7 @@ class AnalyzedText {
   bool IsPlainNumber(const Node& node) const { return !node.isText && !units.units.contains(&node); }
   // Whether the value is in days in some rows and in seconds in others.
   bool HasMixedDates(const Node& node) const { return units.mixed.contains(&node); }
-  const DateUses& Dates() const;
+  const DateUses& Dates() const { return dates; }
 
   // Whether the node is in the source, unlike values that the parser adds or copies.
   bool IsWritten(const Node& node) const { return node.position < source.text.size(); }
@@ -110,7 +110,7 @@ class AnalyzedText {
   std::unordered_map<const Node*, const AssignedValue*> sources;  // of variables
   std::unordered_set<const Node*> unchanged;
   NodeUnits units;
-  mutable std::optional<DateUses> dates;
+  DateUses dates;
 };
 
 DateUses FindDateUses(const AnalyzedText& text);

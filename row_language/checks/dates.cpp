@@ -19,7 +19,6 @@ class DateFinder {
   explicit DateFinder(const AnalyzedText& itsText) : analysis(itsText), text(itsText.Written()) {}
 
   DateUses Find() {
-    if (!analysis.Compiles()) return {};
     // A value that is used twice, as in a < b < c, has only one unit, so that others may follow.
     for (std::size_t known = 1; known != inSeconds.size();) {
       known = inSeconds.size();

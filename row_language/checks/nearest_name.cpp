@@ -1,10 +1,8 @@
 #include "row_language/checks/nearest_name.h"
 
 #include <algorithm>
-#include <numeric>
 #include <ranges>
 #include <set>
-#include <utility>
 #include <vector>
 
 #include "host/api/language.h"
@@ -27,31 +25,21 @@ Text WordsOf(TextView name) {
   return words;
 }
 
-// Damerau-Levenshtein distance: letters to insert, delete, transpose or replace, where the last costs
-// `replaced`.
-std::size_t Distance(const Text& a, const Text& b, std::size_t replaced) {
-  std::vector<std::size_t> beforeLast, last(b.size() + 1), row(b.size() + 1);
-  std::iota(last.begin(), last.end(), std::size_t{0});
-  for (std::size_t i = 1; i <= a.size(); ++i) {
-    row[0] = i;
-    for (std::size_t j = 1; j <= b.size(); ++j) {
-      const bool isSame = a[i - 1] == b[j - 1];
-      row[j] = std::min({last[j] + 1, row[j - 1] + 1, last[j - 1] + (isSame ? 0 : replaced)});
-      const bool areTurned = i > 1 && j > 1 && a[i - 1] == b[j - 2] && a[i - 2] == b[j - 1];
-      if (areTurned) row[j] = std::min(row[j], beforeLast[j - 2] + 1);
-    }
-    beforeLast = std::exchange(last, row);
-  }
-  return last.back();
-}
-
-// Another letter makes another word of a short one, as in date and late. Another digit makes another month.
+// Whether one letter is missing, added or another one, or two are turned. Another letter makes another word
+// of a short one, as in date and late. Another digit makes another month.
 bool IsMistyped(const Text& typed, const Text& words) {
-  constexpr std::size_t kShortest = 3, kLetters = 6, kBlanks = 2;
-  const std::size_t length = typed.size() - kBlanks, most = std::max(length / kLetters, std::size_t{1});
+  constexpr std::size_t kShortest = 5, kLong = 8;  // with the blanks around them
+  const std::size_t shorter = std::min(typed.size(), words.size());
+  std::size_t begin = 0, end = 0;  // what both have
+  while (begin < shorter && typed[begin] == words[begin]) ++begin;
+  while (end < shorter - begin && typed[typed.size() - 1 - end] == words[words.size() - 1 - end]) ++end;
+  const Text a = typed.substr(begin, typed.size() - begin - end),
+             b = words.substr(begin, words.size() - begin - end);
+  const bool isOther = a.size() == 1 && b.size() == 1 && typed.size() >= kLong,
+             isTurned = a.size() == 2 && b == Text{a[1], a[0]};
   const auto digits = std::views::filter([](QJChar each) { return IsAsciiDigit(each); });
-  return length >= kShortest && std::ranges::equal(typed | digits, words | digits) &&
-         Distance(typed, words, length < kLetters ? 2 : 1) <= most;
+  return typed.size() >= kShortest && std::ranges::equal(typed | digits, words | digits) &&
+         (a.size() + b.size() == 1 || isOther || isTurned);
 }
 
 }  // namespace

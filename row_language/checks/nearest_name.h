@@ -10,7 +10,7 @@ namespace zolt {
 // too.
 bool MeansSame(TextView typed, TextView name);
 // Returns the name that was meant by an unknown word: one that means the same, or the only one that contains
-// it as a whole word, or in which one letter of six differs. Empty if no name or several are similar.
+// it as a whole word, or in which one letter differs. Empty if no name or several are similar.
 Text NearestName(TextView word, std::span<const Text> names);
 
 }  // namespace zolt

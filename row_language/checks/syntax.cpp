@@ -69,10 +69,9 @@ const Equivalent* Find(std::span<const Equivalent> all, TextView word) {
 }
 // The same for the word or the one or two signs at a token.
 const Equivalent* Find(std::span<const Equivalent> all, TextView text, const Token& token) {
-  if (token.kind == Token::TextLiteral) return nullptr;
   const Equivalent* const both =
       token.kind == Token::Symbol ? Find(all, text.substr(token.position, 2)) : nullptr;
-  return both ? both : Find(all, token.text);
+  return both || token.kind == Token::TextLiteral ? both : Find(all, token.text);
 }
 
 }  // namespace
