@@ -19,7 +19,6 @@
 #include "programs/commands/new_tables.h"
 #include "programs/commands/shown_numbers.h"
 #include "programs/commands/text_table.h"
-#include "programs/commands/text_values.h"
 #include "programs/commands/time_steps.h"
 #include "runtime/text/strings.h"
 

@@ -10,7 +10,6 @@
 #include "programs/commands/text_table.h"
 #include "programs/commands/text_values.h"
 #include "programs/commands/words.h"
-#include "runtime/text/literals.h"
 #include "tables/columns/column_name.h"
 
 namespace zolt {

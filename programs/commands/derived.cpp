@@ -17,7 +17,6 @@
 #include "programs/commands/new_tables.h"
 #include "programs/commands/scoped_table.h"
 #include "programs/commands/terminal.h"
-#include "programs/commands/text_values.h"
 #include "programs/commands/words.h"
 #include "runtime/text/strings.h"
 #include "runtime/time/date_formats.h"

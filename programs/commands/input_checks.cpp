@@ -17,7 +17,6 @@
 #include "programs/commands/new_tables.h"
 #include "programs/commands/row_notes.h"
 #include "programs/commands/terminal.h"
-#include "programs/commands/text_values.h"
 #include "programs/commands/time_steps.h"
 #include "programs/commands/words.h"
 #include "row_language/copied_formulas.h"

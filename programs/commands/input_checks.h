@@ -8,7 +8,6 @@
 
 #include "client/connection.h"
 #include "client/selection.h"
-#include "programs/commands/text_values.h"
 #include "row_language/mistakes.h"
 
 namespace zolt {

@@ -24,7 +24,7 @@ bool HasBoldText() {
 }
 
 // A part of a text that isn't divided: a word, or code with its spaces.
-struct Word {
+struct PageWord {
   void Add(std::string_view more) {
     text += more;
     width += WidthOf(more);
@@ -40,7 +40,7 @@ struct Word {
   std::string text;
   std::size_t width = 0;  // columns on the terminal
 };
-using Words = std::vector<Word>;
+using Words = std::vector<PageWord>;
 
 // Replaces links to other pages by the commands that show them.
 std::string ReplaceLinks(std::string text) {
@@ -75,14 +75,14 @@ Words ReadWords(const std::string& markdown) {
     }
     text.remove_prefix(length);
   }
-  std::erase_if(words, [](const Word& word) { return word.width == 0; });
+  std::erase_if(words, [](const PageWord& word) { return word.width == 0; });
   return words;
 }
 
 // Joins words to lines of this width.
 Words FillLines(const Words& words, std::size_t width) {
   Words lines;
-  for (const Word& word : words) {
+  for (const PageWord& word : words) {
     if (lines.empty() || lines.back().width + 1 + word.width > width) {
       lines.push_back(word);
     } else {
@@ -144,7 +144,7 @@ class PageTable {
     std::ranges::fill(widths, 0);
     for (const std::vector<Words>& row : rows) {
       for (std::size_t i = 0; i < row.size(); ++i) {
-        for (const Word& line : FillLines(row[i], most)) widths[i] = std::max(widths[i], line.width);
+        for (const PageWord& line : FillLines(row[i], most)) widths[i] = std::max(widths[i], line.width);
       }
     }
     std::size_t sum = 0;
@@ -162,7 +162,7 @@ class PageTable {
         Words words = i > 0 ? rows.front()[i] : Words();
         if (!words.empty()) words.back().Add(":");
         words.insert(words.end(), row[i].begin(), row[i].end());
-        for (const Word& line : FillLines(words, room - indent)) {
+        for (const PageWord& line : FillLines(words, room - indent)) {
           text += std::string(indent, ' ') + line.text + '\n';
         }
       }
@@ -181,7 +181,7 @@ class PageTable {
     for (std::size_t line = 0; line < height; ++line) {
       std::size_t gap = 0;  // up to the next word
       for (std::size_t i = 0; i < cells.size(); ++i) {
-        const Word part = line < cells[i].size() ? cells[i][line] : Word();
+        const PageWord part = line < cells[i].size() ? cells[i][line] : PageWord();
         if (part.width > 0) text.append(std::exchange(gap, 0), ' ') += part.text;
         gap += widths[i] - part.width + kGap;
       }
@@ -205,7 +205,7 @@ std::size_t MarkLength(std::string_view line) {
 
 std::string FormatHeading(std::string_view line) {
   const std::size_t level = line.find_first_not_of('#');
-  Word heading;
+  PageWord heading;
   heading.AddBold(line.substr(level + 1), "");
   return heading.text + '\n' + std::string(heading.width, level == 1 ? '=' : '-') + '\n';
 }
@@ -215,7 +215,7 @@ std::string FormatParagraph(const std::string& paragraph) {
   const std::size_t mark = MarkLength(paragraph);
   const std::size_t width = std::clamp(OutputWidth(), kNarrowest, kLongestLine);
   std::string text;
-  for (const Word& line : FillLines(ReadWords(paragraph.substr(mark)), width - mark)) {
+  for (const PageWord& line : FillLines(ReadWords(paragraph.substr(mark)), width - mark)) {
     (text += text.empty() ? paragraph.substr(0, mark) : std::string(mark, ' ')) += line.text + '\n';
   }
   return text;

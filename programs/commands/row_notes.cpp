@@ -6,7 +6,6 @@
 
 #include "client/columns.h"
 #include "client/rows.h"
-#include "programs/commands/date_columns.h"
 #include "programs/commands/dates_in_texts.h"
 #include "programs/commands/input_checks.h"
 #include "programs/commands/messages.h"
@@ -66,13 +65,15 @@ std::string Describe(const Note& note, std::int64_t count) {
 // Tells that a condition such as 1 = 1 is the same for all rows. Refuses to change all of them or none.
 void TellTruth(bool truth, const std::string& table, UseOfRows use) {
   const std::string sentence =
-                        std::string("The condition is ") + (truth ? "true" : "false") + " for all rows.",
-                    advice[] = {"", " To delete all rows, write --all instead of the condition.",
-                                " To remove all rows, delete them first: zolt delete-rows " +
-                                    ForShell(table) + " --all",
-                                " To change all rows, leave out --where."};
+      std::string("The condition is ") + (truth ? "true" : "false") + " for all rows.";
   if (use == UseOfRows::Read) return PrintInfo(sentence);
-  throw std::runtime_error(sentence + " Nothing was changed." + (truth ? advice[static_cast<int>(use)] : ""));
+  throw std::runtime_error(
+      sentence + " Nothing was changed." +
+      (!truth                     ? ""
+       : use == UseOfRows::Delete ? " To delete all rows, write --all instead of the condition."
+       : use == UseOfRows::Update
+           ? " To change all rows, leave out --where."
+           : " To remove all rows, delete them first: zolt delete-rows " + ForShell(table) + " --all"));
 }
 
 [[noreturn]] void Refuse(const std::string& sentence, const Note& note) {

@@ -1,8 +1,5 @@
 #include "programs/commands/text_values.h"
 
-#include <algorithm>
-
-#include "client/columns.h"
 #include "client/rows.h"
 #include "programs/commands/words.h"
 #include "runtime/text/literals.h"

@@ -148,7 +148,8 @@ class DateFinder {
     place.begin = date.position;
     place.end = place.begin + analysis.Whole(date).size();
     if (!place.hasTimes && &sum != &date && HasTime(literal)) Refuse();
-    if (&sum != &date) place.isAlone = true, place.isSubtracted = false;
+    place.isAlone |= &sum != &date;
+    place.isSubtracted &= &sum == &date;
     if (!place.isCompared && !place.isSubtracted) place.column = ColumnWith(place.hasTimes);
     place.hasTimes &= !HasDays(sum);
     Add(place);

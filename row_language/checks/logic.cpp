@@ -6,7 +6,6 @@
 #include <functional>
 #include <optional>
 
-#include "host/api/missing.h"
 #include "row_language/checks/checks.h"
 
 namespace zolt::programs {

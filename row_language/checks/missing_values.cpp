@@ -52,7 +52,8 @@ class DoubtFinder {
   void Visit(const Node& condition, bool isTrue) {
     deciding.clear();
     mayAdvise = text.Clause();
-    without.clear(), with.clear();
+    without.clear();
+    with.clear();
     isKnown = true;
     const Text whole = text.InClauses(condition);
     // With the truth that it needs, if it needs one.
@@ -109,7 +110,8 @@ class DoubtFinder {
                clause = text.Clause() ? name : known + converted, isMissing = U"missing(" + clause + U')';
     deciding.emplace(name, clause);
     const Text inner(WithoutParentheses(text.InClauses(part)));
-    if (known.empty() || inner.empty()) return void(isKnown = false);
+    isKnown &= !known.empty() && !inner.empty();
+    if (!isKnown) return;
     Text& certain = without.try_emplace(&part, inner).first->second;
     if (!sense) {  // has the opposite truth if it doesn't count
       mayAdvise = false;
