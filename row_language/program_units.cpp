@@ -100,7 +100,8 @@ class UnitFinder {
       if (kind != DateKind::None) found.variables.emplace(symbol, kind);
     }
     for (const auto& [node, value] : values) {
-      found.units.emplace(node, ProgramUnit{KindOf(value.units), value.column});
+      const DateKind kind = KindOf(value.units);
+      if (kind != DateKind::None) found.units.emplace(node, ProgramUnit{kind, value.column});
       if ((value.units & kDates) == kDates) found.mixed.insert(node);
     }
     return found;
@@ -248,9 +249,6 @@ class UnitFinder {
         [[fallthrough]];
       case Opcode::Minimum:
       case Opcode::Maximum: return Choice(first, *second);
-      case Opcode::Round:
-        if (!haveDates) return {};
-        [[fallthrough]];
       case Opcode::Copy:
       case Opcode::Truncate:
       case Opcode::Floor:
@@ -299,7 +297,7 @@ class UnitFinder {
   Value OfVariable(const Symbol& symbol) const {
     if (symbol.unit.kind != DateKind::None) return {UnitsOf(symbol.unit.kind), symbol.unit.column};
     const auto found = variables.find(&symbol);
-    if (found == variables.end()) return {haveDates && symbol.isInput ? StartOf(symbol) : kPlain};
+    if (found == variables.end()) return {};
     const Variable& variable = found->second;
     int units = variable.place == kNowhere ? variable.units : flow[variable.place] & ~kZero;
     if (variable.isInSeconds && (units & kDates) == kDates) units &= ~kDays;

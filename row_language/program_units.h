@@ -17,7 +17,7 @@ void FindUnits(Program& program);
 // The units of all values of a clause or program that has dates in quotes, before these are replaced by their
 // numbers.
 struct NodeUnits {
-  std::unordered_map<const Node*, ProgramUnit> units{};  // without those that are plain numbers
+  std::unordered_map<const Node*, ProgramUnit> units{};
   // Variables that have the same unit in all rows, maybe by conversions. Where one has seconds, but the value
   // of a node that reads it is in days, the node must be converted, too.
   std::unordered_map<const Symbol*, DateKind> variables{};

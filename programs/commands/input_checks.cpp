@@ -121,10 +121,9 @@ void QuoteNamesInModel(CLI::App& command, const HasColumn& hasColumn) {
   const std::vector<std::string> words = option.results();
   const std::string target = NamesOfTarget(words);
   const bool mayBeName = words.size() == 1 && words.front().find(' ') != std::string::npos;
-  if (!mayBeName && target.empty()) return;
   if (mayBeName && hasColumn(words.front()))
     return Replace(option, {Encode(GenerateNLiteral(Decode(words.front())))});
-  if (hasColumn(target))
+  if (!target.empty() && hasColumn(target))
     throw InvalidCommand("Write the name before the equals sign in quotes: " + ForShell(ForList(target)));
 }
 

@@ -111,13 +111,12 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
         const std::set<std::string> first = ReadFirstTexts(server, rows.table, note.column);
         std::vector<Text> texts = Decode(std::vector(first.begin(), first.end()));
         const auto isOther = [&](const Text& text) {  // of city <> 'bonn' and city <> 'Bonn'
-          const auto isIt = [&](const Note& other) {
-            return other.kind == Note::Excluded && other.column == note.column && other.constant == text;
-          };
-          return !MeansSame(note.constant, text) || std::ranges::any_of(notes, isIt);
+          return !MeansSame(note.constant, text) || std::ranges::any_of(notes, [&](const Note& each) {
+            return each.kind == Note::Excluded && each.column == note.column && each.constant == text;
+          });
         };
         if (isExcluded) std::erase_if(texts, isOther);
-        const Text near = NearestName(note.constant, texts);
+        const Text near = isExcluded && !texts.empty() ? texts.front() : NearestName(note.constant, texts);
         if (isExcluded && near.empty()) continue;
         sentence += DescribeTexts(texts, near);
       }

@@ -74,8 +74,6 @@ class AnalyzedText {
   // The kind of dates that the target of an assignment has in all rows.
   DateKind DatesInTarget(const Node& target) const;
   bool HasDates(const Node& node) const { return DatesOf(node) != DateKind::None; }
-  // Whether the value is certainly no date, unlike a variable with several values.
-  bool IsPlainNumber(const Node& node) const { return !node.isText && !units.units.contains(&node); }
   // Whether the value is in days in some rows and in seconds in others.
   bool HasMixedDates(const Node& node) const { return units.mixed.contains(&node); }
   const DateUses& Dates() const { return dates; }

@@ -42,7 +42,4 @@ Text QuoteDates(TextView text);
 std::optional<std::int32_t> ReadDay(TextView text);
 Text QuotedDay(std::int32_t day);  // '2024-03-05'
 
-// Numbers up to here may mean days where they are added to times.
-inline constexpr double kMostDays = 366;
-
 }  // namespace zolt::programs

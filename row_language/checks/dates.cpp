@@ -132,6 +132,7 @@ class DateFinder {
   // Whether a value is a date in days, also as '2015-01-31' + 7. Numbers that are added to a written date are
   // days unless they are 7 * 86400 or a column, as in '1970-01-01' + seconds.
   bool HasDays(const Node& value) const {
+    constexpr double kMostDays = 366;
     const Node* const date = IsSum(value) ? DateIn(value) : nullptr;
     const auto isOther = [&](const Node& part) {
       const bool isDay = part.kind == Node::Number && 0 < part.number && part.number <= kMostDays;

@@ -75,6 +75,21 @@ void CheckConstant(const AnalyzedText& text, const Node& value, TextView constan
                 AsText(text, date));
 }
 
+// Whether a value is certainly no date, unlike round(day) + 1.
+bool IsNumber(const AnalyzedText& text, const Node& value) {
+  const Node& source = text.SourceOf(value);
+  const bool isDifference = Is(source, Opcode::Subtract) && text.HasDates(*source.arguments[0]) &&
+                            (text.HasDates(*source.arguments[1]) || text.TextLiteral(*source.arguments[1]));
+  bool mayBeDate = false;
+  VisitOperands(source, [&](const Node& part) {
+    mayBeDate |= !IsOfDates(part) &&
+                 (text.HasDates(part) || part.kind == Node::Element ||
+                  (part.symbol && !text.ColumnOf(part)) || (text.TextLiteral(part) && MeetsDate(text, part)));
+    return !IsOfDates(part);  // month(day) is a number
+  });
+  return isDifference || !mayBeDate;
+}
+
 // price > 'x', when > founded, region = when
 void CheckPair(const AnalyzedText& text, const Node& value, const Node& other, const Meeting& how = {}) {
   const auto isDate = [&](const Node& part) { return text.TextLiteral(part) && MeetsDate(text, part); };
@@ -97,7 +112,7 @@ void CheckPair(const AnalyzedText& text, const Node& value, const Node& other, c
   if (other.isText && other.kind == Node::Variable && !text.ColumnOf(other))
     throw Mistake(name, U" contains text. To make it a date, begin with: ", name, U" = ", date, U";");
   if (other.isText && !how.whole.empty()) RefuseAsText(text, value);
-  if (other.isText || text.IsPlainNumber(other))
+  if (other.isText || IsNumber(text, other))
     throw Mistake(date, U" is a date, but ", name, other.isText ? U" is a text." : U" is a number.");
 }
 

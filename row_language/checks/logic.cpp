@@ -140,13 +140,11 @@ void CheckSwap(const AnalyzedText& text, const Statement& before, const Statemen
     return part.kind != Node::Variable && !Is(part, Opcode::Minimum, Opcode::Maximum);
   };
   const auto reads = [&](const Statement& one, const Statement& other) {
-    return text.ColumnOf(*one.target) && !HasPart(*one.value, isOther) &&
+    return one.kind == Statement::Assign && text.ColumnOf(*one.target) && !HasPart(*one.value, isOther) &&
            HasPart(*one.value, [&](const Node& part) { return part.symbol == other.target->symbol; });
   };
-  const bool areAssigned = before.kind == Statement::Assign && each.kind == Statement::Assign;
-  if (!areAssigned || before.target->symbol == each.target->symbol || !reads(before, each) ||
-      !reads(each, before))
-    return;
+  if (!each.target || !before.target || before.target->symbol == each.target->symbol) return;
+  if (!reads(before, each) || !reads(each, before)) return;
   const TextView first = text.Whole(*before.target);
   throw Mistake(first, U" already has its new value there. Begin with old = ", first, U"; and use that.");
 }

@@ -10,19 +10,25 @@
 namespace zolt {
 namespace {
 
-// The words of a name in lower case, with a blank before and after each: " unit price " for Unit_Price, " 7 "
-// for 0007.
+// The words of a name in lower case, with a blank before and after each: " unit price " for Unit_Price.
 Text WordsOf(TextView name) {
   constexpr QJChar kLastAscii = 0x7F;
   Text words = U" ";
   for (const QJChar each : name) {
     const QJChar letter = FoldCase(each);
     const bool isPart = IsAsciiDigit(letter) || IsAsciiLetter(letter) || letter > kLastAscii;
-    const bool isFirst = words.back() == U' ';
-    if (isPart ? !isFirst || letter != U'0' : !isFirst) words += isPart ? letter : U' ';
+    if (isPart || words.back() != U' ') words += isPart ? letter : U' ';
   }
   if (words.back() != U' ') words += U' ';
   return words;
+}
+
+// Without what people write in several ways: Type 1 and type-1, 7 and 0007, 12:15 and 12:15:00.
+Text EssenceOf(TextView text) {
+  constexpr std::size_t kTime = 8;
+  Text essence = WordsOf(text.size() == kTime && text.ends_with(U":00") ? text.substr(0, kTime - 3) : text);
+  std::erase(essence, U' ');
+  return essence.substr(std::min(essence.find_first_not_of(U'0'), essence.size()));
 }
 
 // Whether one letter is missing, added or another one, or two are turned. Another letter makes another word
@@ -45,14 +51,12 @@ bool IsMistyped(const Text& typed, const Text& words) {
 }  // namespace
 
 bool MeansSame(TextView typed, TextView name) {
-  static const std::set<Text> kTruths[] = {{U" yes ", U" true ", U" y ", U" 1 "},
-                                           {U" no ", U" false ", U" n "}};
-  const Text word = WordsOf(typed), words = WordsOf(name);
-  const auto hasBoth = [&](const auto& truth) { return truth.contains(word) && truth.contains(words); };
-  if (word == U" " || word == words) return word != U" ";
+  static const std::set<Text> kTruths[] = {{U"yes", U"true", U"y", U"1"}, {U"no", U"false", U"n"}};
+  const Text word = EssenceOf(typed), its = EssenceOf(name);
+  const auto hasBoth = [&](const auto& truth) { return truth.contains(word) && truth.contains(its); };
   const bool isPattern = typed.find_first_of(U"%*") != typed.npos;
-  return std::ranges::any_of(kTruths, hasBoth) ||
-         (isPattern && words.find(word.substr(1, word.size() - 2)) != words.npos);
+  return !word.empty() &&
+         (isPattern ? its.find(word) != its.npos : word == its || std::ranges::any_of(kTruths, hasBoth));
 }
 
 Text NearestName(TextView word, std::span<const Text> names) {
@@ -60,9 +64,10 @@ Text NearestName(TextView word, std::span<const Text> names) {
   if (typed == U" ") return {};
   std::vector<Text> similar;
   for (const Text& name : names) {
-    if (MeansSame(word, name)) return name;
     const Text words = WordsOf(name);
-    if (words.find(typed) != words.npos || IsMistyped(typed, words)) similar.push_back(name);
+    if (words == typed) return name;
+    if (words.find(typed) != words.npos || IsMistyped(typed, words) || MeansSame(word, name))
+      similar.push_back(name);
   }
   return similar.size() == 1 ? similar.front() : Text();
 }
