@@ -105,11 +105,10 @@ DateColumns::DateColumns(const ServerAddress& server, const std::string& table) 
   const Formatter formatter(*CreateTranscoder(kUtf8));
   for (const auto& [record, label] : known) {
     const TextView name = FieldText(record.formatName);
-    const bool isNumeric = record.type == QJPLIM_COLINFO::kNumeric;
-    const DateKind kind = isNumeric ? DatesOfFormat(name) : DateKind::None;
-    all.push_back(DescribeColumn(FieldText(record.name), !isNumeric, record.length, kind, label));
+    all.push_back(DescribeColumn(FieldText(record.name), record.type != QJPLIM_COLINFO::kNumeric,
+                                 record.length, name, record.formatDecimals, label));
     all.back().isComputed = record.offset < 0;
-    all.back().isPercentage = isNumeric && IsPercentage(name, record.formatDecimals);
+    const DateKind kind = UnitOf(all.back()).kind;
     if (all.back().isPercentage) forms.emplace(FieldText(record.name), Form{kind, nullptr, kDecimalWidth});
     if (kind == DateKind::None) continue;
     Form form{kind, nullptr, kLongestDate, record.formatDecimals};
@@ -148,10 +147,9 @@ void DateColumns::Use(TextView column, const std::string& format) {
 
 NumberCell DateColumns::Show(TextView column, double value, int digits) const {
   const Form* const form = Find(column);
-  const bool isPercentage = form && form->kind == DateKind::None;
-  if (isPercentage && TextTable::IsForPeople() && !IsMissing(value))
-    return NumberCell(PercentageText(value, digits));
-  if (!form || isPercentage || IsMissing(value)) return NumberText(value, digits);
+  if (!form || IsMissing(value) || (form->kind == DateKind::None && !TextTable::IsForPeople()))
+    return NumberText(value, digits);
+  if (form->kind == DateKind::None) return NumberCell(PercentageText(value, digits));
   std::string text(form->width, ' ');
   form->Write(value, text);
   return NumberCell(Trimmed(text));

@@ -39,23 +39,23 @@ Text NumberOf(TextView date, const DatePosition& place) {
 
 }  // namespace
 
-KnownColumn DescribeColumn(TextView name, bool isText, std::int64_t length, DateKind dates, TextView label) {
-  return {Text(name),
-          isText,
-          static_cast<std::int32_t>(length),
-          dates == DateKind::None ? nullptr : &IsDate,
-          dates == DateKind::DateTimes,
-          Text(IsShortenedFrom(name, label) ? label : TextView())};
+KnownColumn DescribeColumn(TextView name, bool isText, std::int64_t length, TextView format, int decimals,
+                           TextView label) {
+  const DateKind dates = isText ? DateKind::None : DatesOfFormat(format);
+  return {.name = Text(name),
+          .isText = isText,
+          .length = static_cast<std::int32_t>(length),
+          .isDate = dates == DateKind::None ? nullptr : &IsDate,
+          .hasTimes = dates == DateKind::DateTimes,
+          .wholeName = Text(IsShortenedFrom(name, label) ? label : TextView()),
+          .isPercentage = !isText && IsPercentage(format, decimals)};
 }
 
 std::vector<KnownColumn> DescribeColumns(const qjVarList& columns) {
   std::vector<KnownColumn> known;
-  for (const qjVar& column : columns) {
-    const bool isText = column.type == qjVar::kCharacter;
-    known.push_back(DescribeColumn(column.name, isText, column.length,
-                                   isText ? DateKind::None : DatesOfFormat(column.format), column.label));
-    known.back().isPercentage = !isText && IsPercentage(column.format, column.formatD);
-  }
+  for (const qjVar& each : columns)
+    known.push_back(DescribeColumn(each.name, each.type == qjVar::kCharacter, each.length, each.format,
+                                   each.formatD, each.label));
   return known;
 }
 

@@ -10,8 +10,8 @@
 
 namespace zolt {
 
-KnownColumn DescribeColumn(TextView name, bool isText, std::int64_t length, DateKind dates,
-                           TextView label = {});
+KnownColumn DescribeColumn(TextView name, bool isText, std::int64_t length, TextView format, int decimals,
+                           TextView label);
 std::vector<KnownColumn> DescribeColumns(const qjVarList& columns);  // of a file
 // Whether a condition on unknown columns contains a date, or a function of dates such as year().
 bool HasDates(TextView clause);
