@@ -197,6 +197,13 @@ TEST(Mistakes, InLogicAreExplained) {
       {U"region <> 'a' and not 'b'", U"'b' isn't a condition."},
       {U"price <> (15 or 30)", U"15 isn't a condition."},
       {U"price = not 5", U"5 isn't a condition."},
+      {U"price = min(price, 1,000)",
+       U"Write numbers without separators, and decimals with a point, unlike 1,000"},
+      {U"price in (999.5, 2,500)",
+       U"Write numbers without separators, and decimals with a point, unlike 2,500"},
+      {U"-units",
+       U"The condition is only \"-units\", without a comparison. Put all of it in quotes, because the shell "
+       U"takes < and > for itself: --where 'units < 2'"},
       {U"price + units",
        U"The condition is only \"price + units\", without a comparison. Put all of it in quotes, because the "
        U"shell takes < and > for itself: --where 'units < 2'"},
@@ -311,6 +318,8 @@ TEST(Mistakes, InKindsOfValuesAreExplained) {
       {U"last = max(when, '2005-01-31', 'x')", U"'x'" + noDate},
       {U"when = at + 3600",
        U"when contains dates without times. Write floor((at + 3600) / 86400) instead of at + 3600."},
+      {U"if price > 1 then d = '2005-01-31'; if when < d then ok = 1",
+       U"d contains text. To make it a date, begin with: d = when;"},
       {U"if price > 1 then t = 'a'; else t = at",
        U"at is a date, not a text. For its text, write for example: put(at, E8601DT19.)"},
       {U"ok = price < when < at",
@@ -336,6 +345,8 @@ TEST(Mistakes, InKindsOfValuesAreExplained) {
 TEST(Mistakes, AreNotFoundInCorrectTexts) {
   constexpr TextView kClauses[] = {
       U"when in (2005-01-31) and units in (.5 2.5)",
+      U"(units in (- 1 2) or units in (1,+2)) and when >= (when + when) / 2",
+      U"'2005-01-31' - 7 < when < '2005-01-31' + 7 and (when < '2005-01-31' - 7 or when > '2005-02-28' + 7)",
       U"when not in ('2005-01-31' '2006-01-31') and region in ('12-34' 'a-b' '2024/25')",
       U"when + 1/24/60 > at / 86400 - 5/24/3600",
       U"when < 1/24/60 + when",
@@ -394,6 +405,8 @@ TEST(Mistakes, AreNotFoundInCorrectTexts) {
       U"d = when; if price > 1 then d = '2005-01-31'; do d = '2005-01-31' to '2005-02-03'; output; end",
       U"d = 2; if price > 1 then d = when; ok = d > 2005",
       U"do i = 1 to 3; d = when; ok = year(d); d = at; ok = year(d); end",
+      U"d = '2005-01-31'; ok = when > d; d = '2006-01-31'; ok = when > d",
+      U"if price > 1 then n = 5; if units > n and units < 3 then ok = 1",
       U"retain d 0 sum 0; gap = when - d; sum = sum + gap; d = when; ok = sum > 2005",
       U"if price > 1 then do; d = at; ok = year(d); end; else do; d = when; ok = year(d); end",
       U"d = price; ok = d > 2005; d = when",

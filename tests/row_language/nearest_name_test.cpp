@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <tuple>
 #include <vector>
 
 namespace zolt {
@@ -34,6 +35,18 @@ TEST(NearestName, FindsTheOnlyNameThatCanBeMeant) {
       {U"-", U""},
   };
   for (const auto& [typed, meant] : cases) EXPECT_EQ(NearestName(typed, names), meant) << ToUtf8(typed);
+}
+
+TEST(NearestName, KnowsWhatPeopleWriteInSeveralWays) {
+  const std::tuple<TextView, TextView, bool> cases[] = {
+      {U"type-1", U"Type 1", true},  {U"NewYork", U"new york", true}, {U"7", U"0007", true},
+      {U"12:15", U"12:15:00", true}, {U"yes", U"TRUE", true},         {U"no", U"False", true},
+      {U"Ea%", U"East", true},       {U"Ea%", U"West", false},        {U"yes", U"no", false},
+      {U"10.05", U"10.5", false},    {U"1.5.0", U"1.5", false},       {U"paid", U"paid late", false},
+      {U"New", U"New York", false},  {U"closed", U"close", false},    {U"-", U"--", false},
+  };
+  for (const auto& [typed, name, isSame] : cases)
+    EXPECT_EQ(MeansSame(typed, name), isSame) << ToUtf8(typed) << ' ' << ToUtf8(name);
 }
 
 }  // namespace

@@ -196,6 +196,7 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
   } kCases[] = {
       {"pay <> 'out'", pays, true},
       {"not (pay in ('out' 'in'))", pays, true},
+      {"pay <> 'o ut'", "No row has pay = 'o ut'. Did you mean Out?", true},
       {"pay <> 'lost'", "No row has pay = 'lost'. It has texts such as In, Out.", false},
       {"pay not in ('Out' 'out' 'Outside')", "", false},
       {"pay <> 'Out' and pay <> 'out'", "", false},
