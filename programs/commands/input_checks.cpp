@@ -213,7 +213,8 @@ void CheckIsQuoted(std::span<const char* const> words) {
   constexpr std::string_view kOperators[] = {"=", "==", "!=", "~=", "^="};
   const auto where = std::ranges::find(words, std::string_view("--where"));
   const std::vector<std::string> rest(where, words.end());
-  const bool isSplit = rest.size() > 3 && std::ranges::find(kOperators, rest[2]) != std::end(kOperators);
+  const bool isSplit = rest.size() > 3 && rest[1].find_first_of("[({") == std::string::npos &&
+                       std::ranges::find(kOperators, rest[2]) != std::end(kOperators);
   if (!isSplit) return;
   const std::string quoted = '\'' + Encode(DupSingleQuote(Decode(rest[3]))) + '\'',
                     value = TextToNumber(rest[3]) ? rest[3] : quoted,

@@ -1,7 +1,6 @@
 #include "row_language/checks/nearest_name.h"
 
 #include <algorithm>
-#include <ranges>
 #include <set>
 #include <vector>
 
@@ -43,8 +42,7 @@ bool IsMistyped(const Text& typed, const Text& words) {
              b = words.substr(begin, words.size() - begin - end);
   const bool isOther = a.size() == 1 && b.size() == 1 && typed.size() >= kLong,
              isTurned = a.size() == 2 && b == Text{a[1], a[0]};
-  const auto digits = std::views::filter([](QJChar each) { return IsAsciiDigit(each); });
-  return typed.size() >= kShortest && std::ranges::equal(typed | digits, words | digits) &&
+  return typed.size() >= kShortest && std::ranges::none_of(a + b, IsAsciiDigit) &&
          (a.size() + b.size() == 1 || isOther || isTurned);
 }
 
