@@ -1,6 +1,7 @@
 // Searches that would find more rules or sequences than fit into memory.
 #include <gmock/gmock.h>
 
+#include <map>
 #include <random>
 
 #include "client/columns.h"
@@ -97,16 +98,20 @@ TEST_F(ManyRules, FailSoonIfFewSetsHaveThem) {
 }
 
 TEST_F(ManyRules, AreFoundWithAHigherSupportIfTheClientAllowsThat) {
+  std::map<std::uint32_t, std::pair<double, std::int64_t>> found;
   for (const std::uint32_t flags : kSearches) {
-    const BasketResult found = AskRules(server->Address(), {"T"}, Ask(5, flags | ARMParms::kRaisesSupport));
-    const double support = ChosenSupport(found.summary);
+    const BasketResult result = AskRules(server->Address(), {"T"}, Ask(5, flags | ARMParms::kRaisesSupport));
+    const double support = ChosenSupport(result.summary);
     EXPECT_GT(support, 5);
-    const std::int64_t count = AskNumRows(server->Address(), {found.temporaryTables.at(0)});
-    EXPECT_GT(count, 0);
-    AskDrop(server->Address(), found.temporaryTables.at(0));
-    const BasketResult expected = AskRules(server->Address(), {"T"}, Ask(support, flags));
-    EXPECT_EQ(AskNumRows(server->Address(), {expected.temporaryTables.at(0)}), count);
-    AskDrop(server->Address(), expected.temporaryTables.at(0));
+    found[flags] = {support, AskNumRows(server->Address(), {result.temporaryTables.at(0)})};
+    EXPECT_GT(found[flags].second, 0);
+    AskDrop(server->Address(), result.temporaryTables.at(0));
+  }
+  server.emplace(1);  // has enough memory for all results with that support
+  Load("T", 200, 0.5);
+  for (const auto& [flags, chosen] : found) {
+    const BasketResult expected = AskRules(server->Address(), {"T"}, Ask(chosen.first, flags));
+    EXPECT_EQ(AskNumRows(server->Address(), {expected.temporaryTables.at(0)}), chosen.second);
   }
 }
 
