@@ -42,6 +42,18 @@ void CheckPosition(const AnalyzedText& text, const Node& node) {
                 U", length(", value, U") - 1)");
 }
 
+// length n 20, which declares a number
+void CheckDeclaredLength(const AnalyzedText& text, const Statement& assignment) {
+  constexpr int kNumber = 8;
+  const Symbol* const variable = assignment.target->symbol;
+  if (!variable || !variable->isDeclared || variable->isText || !assignment.value->isText) return;
+  Lexer lexer(text.Written().substr(variable->position));
+  while (lexer.Current().kind == Token::Name) lexer.Next();
+  if (lexer.Current().kind != Token::Number || lexer.Current().number <= kNumber) return;
+  throw Mistake(U"The length of a text needs a dollar sign.",
+                Instead(U'$' + Text(lexer.Spelling()), lexer.Spelling()));
+}
+
 }  // namespace
 
 void CheckFunctions(const AnalyzedText& text) {
@@ -49,6 +61,9 @@ void CheckFunctions(const AnalyzedText& text) {
     if (text.Source().purpose != Purpose::Objective) CheckStatistic(text, node);
     CheckDecimals(text, node);
     CheckPosition(text, node);
+  }
+  for (const Statement& each : text.Statements()) {
+    if (each.kind == Statement::Assign) CheckDeclaredLength(text, each);
   }
 }
 

@@ -1,10 +1,15 @@
 #include "row_language/checks/nearest_name.h"
 
 #include <algorithm>
+#include <array>
+#include <optional>
 #include <set>
+#include <string>
 #include <vector>
 
+#include "host/api/calendar.h"
 #include "host/api/language.h"
+#include "row_language/checks/constants.h"
 
 namespace zolt {
 namespace {
@@ -46,15 +51,27 @@ bool IsMistyped(const Text& typed, const Text& words) {
          (a.size() + b.size() == 1 || isOther || isTurned);
 }
 
+// Whether the words of a text have the numbers of a date, as those of Fri 01.03.2024 do.
+bool HasNumbersOf(std::int32_t day, const Text& words) {
+  const CalendarDate date = CalendarDateOf(day);
+  return std::ranges::all_of(std::array{date.year, date.month, date.day}, [&](std::int32_t number) {
+    const Text digits = FromAscii(std::to_string(number)) + U' ';
+    return words.find(U' ' + digits) != words.npos || words.find(U" 0" + digits) != words.npos;
+  });
+}
+
 }  // namespace
 
 bool MeansSame(TextView typed, TextView name) {
   static const std::set<Text> kTruths[] = {{U"yes", U"true", U"y", U"1"}, {U"no", U"false", U"n"}};
+  constexpr TextView kPattern = U"%*";
   const Text word = EssenceOf(typed), its = EssenceOf(name);
   const auto hasBoth = [&](const auto& truth) { return truth.contains(word) && truth.contains(its); };
-  const bool isPattern = typed.find_first_of(U"%*") != typed.npos;
-  return !word.empty() &&
-         (isPattern ? its.find(word) != its.npos : word == its || std::ranges::any_of(kTruths, hasBoth));
+  if (typed.find_first_of(kPattern) != typed.npos && name.find_first_of(kPattern) == name.npos)
+    return its.find(word) != its.npos;
+  const std::optional<std::int32_t> day = programs::ReadDay(typed);
+  return (!word.empty() && word == its) || std::ranges::any_of(kTruths, hasBoth) ||
+         (day && HasNumbersOf(*day, WordsOf(name)));
 }
 
 Text NearestName(TextView word, std::span<const Text> names) {

@@ -134,6 +134,8 @@ TEST(Mistakes, OfOtherLanguagesAreExplained) {
        U"round() needs the unit, not the number of decimals. Write 0.1 instead of 1."},
       {U"price = round( price , 0 )",
        U"round() needs the unit, not the number of decimals. Write 1.0 instead of 0."},
+      {U"length n 20; n = region", U"The length of a text needs a dollar sign. Write $20 instead of 20."},
+      {U"length v 100; v = 'East'", U"The length of a text needs a dollar sign. Write $100 instead of 100."},
   };
   TestMistakes(kPrograms, Purpose::Program);
 }
@@ -636,7 +638,7 @@ TEST(Mistakes, ThatOnlyRowsTellAreNoted) {
        "Some texts are too long for \"t\". Declare a larger length."},
       {regions, Purpose::Program, U"length t $4; t = region", ""},
       {regions, Purpose::Program, U"half = region / 2", "No text in region is a number."},
-      {regions, Purpose::Program, U"length n 20; n = region", "No text in region is a number."},
+      {regions, Purpose::Program, U"length n 8; n = region", "No text in region is a number."},
       {codes, Purpose::Update, U"region = region + 1", "region has leading zeros, which numbers lose."},
       {regions, Purpose::Update, U"region = units", ""},
       {amounts, Purpose::Update, U"price = units = 3",

@@ -39,11 +39,28 @@ TEST(NearestName, FindsTheOnlyNameThatCanBeMeant) {
 
 TEST(NearestName, KnowsWhatPeopleWriteInSeveralWays) {
   const std::tuple<TextView, TextView, bool> cases[] = {
-      {U"type-1", U"Type 1", true},  {U"NewYork", U"new york", true}, {U"7", U"0007", true},
-      {U"12:15", U"12:15:00", true}, {U"yes", U"TRUE", true},         {U"no", U"False", true},
-      {U"Ea%", U"East", true},       {U"Ea%", U"West", false},        {U"yes", U"no", false},
-      {U"10.05", U"10.5", false},    {U"1.5.0", U"1.5", false},       {U"paid", U"paid late", false},
-      {U"New", U"New York", false},  {U"closed", U"close", false},    {U"-", U"--", false},
+      {U"type-1", U"Type 1", true},
+      {U"NewYork", U"new york", true},
+      {U"7", U"0007", true},
+      {U"12:15", U"12:15:00", true},
+      {U"yes", U"TRUE", true},
+      {U"no", U"False", true},
+      {U"Ea%", U"East", true},
+      {U"Ea%", U"West", false},
+      {U"yes", U"no", false},
+      {U"10.05", U"10.5", false},
+      {U"1.5.0", U"1.5", false},
+      {U"paid", U"paid late", false},
+      {U"New", U"New York", false},
+      {U"closed", U"close", false},
+      {U"-", U"--", false},
+      {U"00%", U"0020", true},
+      {U"0%", U"10%", false},
+      {U"5%", U"5%", true},
+      {U"2024-03-01", U"Fri 01.03.2024", true},
+      {U"2024-03-01", U"Fri 1.3.2024", true},
+      {U"2024-03-01", U"Mon 01.04.2024", false},
+      {U"2024-03-01", U"2024-03-11", false},
   };
   for (const auto& [typed, name, isSame] : cases)
     EXPECT_EQ(MeansSame(typed, name), isSame) << ToUtf8(typed) << ' ' << ToUtf8(name);
