@@ -23,7 +23,7 @@ constexpr Equivalent kPhrases[] = {
      U"like contains str starts ends"},
     {U"To find missing values, write for example: missing(price)", U"is"},
     {U"To choose between values, write for example: if units > 5 then size = 'big'; else size = 'small';",
-     U"? case elif elseif elsif else"},
+     U"? if case elif elseif elsif else"},
     {U"To change a value, write for example: total = total + 1", U"+= -= *= /= := set let"},
     {U"Write ranges as 18 <= age <= 64, and comparisons as region = 'East'.", U":"},
     {U"Write lists as ('East' 'West'), and blocks of statements as do; ... end;", U"{ [ isin"},
@@ -93,15 +93,37 @@ void CheckSeparators(const AnalyzedText& text) {
     throw Mistake(kSeparators, FromAscii(found.str(1) + found.str(2)));
 }
 
+// region == 'East' && price => 5. Proposes another sign only if the rest of the text is right.
+void CheckSigns(const AnalyzedText& text) {
+  const TextView written = text.Written();
+  const Equivalent* first = nullptr;
+  SourceText corrected = text.Source();
+  corrected.text.clear();
+  std::size_t done = 0;
+  for (Lexer lexer(written); lexer.Current().kind != Token::End; lexer.Next()) {
+    const std::size_t begin = lexer.Current().position;
+    const Equivalent* const sign = begin < done ? nullptr : Find(kSigns, written, lexer.Current());
+    if (!sign) continue;
+    if (!first) first = sign;
+    corrected.text.append(written.substr(done, begin - done)).append(U' ' + Text(sign->first) + U' ');
+    done = begin + sign->second.size();
+  }
+  if (!first) return;
+  corrected.text.append(written.substr(done));
+  const AnalyzedText own(std::move(corrected));
+  if (!own.Compiles()) ExplainFailure(own);
+  throw Mistake(first->second, U" is unknown.",
+                own.Compiles() ? Instead(first->first, first->second) : Text());
+}
+
 void ExplainFailure(const AnalyzedText& text) {
   constexpr std::size_t kLongest = 5000;  // characters; longer texts have been generated
   const TextView written = text.Written();
   if (written.size() > kLongest) return;
   for (Lexer lexer(written); lexer.Current().kind != Token::End; lexer.Next()) {
     if (lexer.Current().kind != Token::TextLiteral) CheckNameAt(text, lexer.Current().position);
-    if (const Equivalent* const sign = Find(kSigns, written, lexer.Current()))
-      throw Mistake(sign->second, U" is unknown.", Instead(sign->first, sign->second));
   }
+  CheckSigns(text);
   const std::optional<CompileError>& failure = text.Failure();
   if (failure && failure->status == QJ_E_WHERE_UNKNOWN_NAME) {
     const Text name(Lexer(written.substr(failure->position)).Spelling()), own(EquivalentName(name)),
@@ -118,11 +140,12 @@ void ExplainFailure(const AnalyzedText& text) {
     for (const Token& token : {lexer.Current(), lexer.Peek(), before}) {
       if (const Equivalent* const phrase = Find(kPhrases, written, token)) throw Mistake(phrase->first);
     }
-    const bool isCompared = sign.Is("=") || sign.Is("~=") || sign.Is("<>");
+    const bool isCompared = sign.Is("=") || sign.Is("~=") || sign.Is("<>") || sign.Is("and") || sign.Is("or");
     if (!isCompared || before.kind != Token::Name || lexer.Current().kind != Token::Name) return;
     const auto isNext = [&](const char* word) { return lexer.Peek().Is(word); };
     while (lexer.Peek().kind == Token::Name && !isNext("and") && !isNext("or") && !isNext("then"))
       lexer.Next();
+    if (isNext("=") || ColumnAt(text, before.position)) return;  // or lat flag = 1, x = price mod 3
     const TextView words = written.substr(before.position, lexer.Current().end - before.position);
     throw Mistake(U"Put text in quotes.", Instead(QuoteWords(words), words));  // city = Los Angeles
   }
