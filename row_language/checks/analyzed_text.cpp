@@ -242,7 +242,8 @@ std::vector<const Node*> OperandsAs(OperandKind kind, const Node& operation) {
 
 std::array<bool, 3> AcceptedOrders(const Node& comparison, std::size_t operand) {
   std::array accepted{Is(comparison, Opcode::IsUnequal, Opcode::IsLess, Opcode::IsLessOrEqual),
-                      Is(comparison, Opcode::IsEqual, Opcode::IsLessOrEqual, Opcode::IsGreaterOrEqual),
+                      Is(comparison, Opcode::IsEqual, Opcode::IsLessOrEqual, Opcode::IsGreaterOrEqual,
+                         Opcode::IsAmongNumbers),
                       Is(comparison, Opcode::IsUnequal, Opcode::IsGreater, Opcode::IsGreaterOrEqual)};
   if (operand == 1) std::swap(accepted.front(), accepted.back());
   return accepted;

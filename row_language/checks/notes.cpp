@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <regex>
 #include <set>
 
@@ -19,8 +20,7 @@ class NoteFinder {
   void Find() {
     for (const Node& node : text.Nodes()) {
       part = IsComparison(node) ? &node : nullptr;
-      if (IsList(node)) NoteList(node);
-      if (IsComparison(node)) NoteComparison(node);
+      if (IsList(node) || IsComparison(node)) NoteTest(node);
       for (const Node* const each : node.arguments) {
         if (IsJoined(node) && each) part = each, NoteFlag(*each);
       }
@@ -107,36 +107,28 @@ class NoteFinder {
     return isNegated;
   }
 
-  void NoteList(const Node& list) {
-    const std::vector<TextView> constants = text.ElementsOf(list);
-    const Node& value = *list.arguments[0];
+  // A comparison or list.
+  void NoteTest(const Node& test) {
+    const std::size_t place = !IsList(test) && text.IsConstant(*test.arguments[0]);
+    const Node &value = *test.arguments[place], &whole = IsList(test) ? text.Located(test) : test;
+    const Node* const other = IsList(test) ? nullptr : &text.SourceOf(*test.arguments[1 - place]);
+    if (text.IsConstant(value)) return;
+    if (other && !text.IsConstant(*other)) return NoteRounding(test);
+    const std::vector<TextView> constants = other ? std::vector{text.Whole(*other)} : text.ElementsOf(test);
+    std::array<bool, 3> accepted = AcceptedOrders(test, place);
+    if (whole.kind == Node::Not) std::ranges::transform(accepted, accepted.begin(), std::logical_not());
+    if (value.isText) {
+      if (other && !other->isText) return NoteNumber(value);
+      if (!IsOrder(test)) return NoteTexts(test, value, constants);
+      return NoteOrder(value, WithoutQuotes(constants.front()), accepted);
+    }
     for (const TextView each : constants) {
       NotePercentage(value, each);
-      if (!value.isText) NoteThousands(value, each);
+      NoteThousands(value, each);
     }
-    const Node& whole = text.Located(list);
-    const bool isNegated = whole.kind == Node::Not;
-    if (value.isText) NoteTexts(list, value, constants);
     if (text.DatesOf(value) == DateKind::DateTimes)
       NoteMidnight(whole, value, constants.front(), constants.size() == 1 ? text.Whole(whole) : TextView(),
-                   {isNegated, !isNegated, isNegated});
-  }
-
-  void NoteComparison(const Node& test) {
-    const std::size_t place = text.IsConstant(*test.arguments[0]);
-    const Node &value = *test.arguments[place], &constant = text.SourceOf(*test.arguments[1 - place]);
-    if (text.IsConstant(value)) return;
-    if (!text.IsConstant(constant)) return NoteRounding(test);
-    const TextView written = text.Whole(constant);
-    if (value.isText && constant.isText) {
-      if (IsOrder(test)) return NoteOrder(value, WithoutQuotes(written), AcceptedOrders(test, place));
-      return NoteTexts(test, value, {written});
-    }
-    if (text.DatesOf(value) == DateKind::DateTimes)
-      NoteMidnight(test, value, written, text.Whole(test), AcceptedOrders(test, place));
-    else
-      value.isText ? NoteNumber(value) : NoteThousands(value, written);
-    NotePercentage(value, written);
+                   accepted);
   }
 
   // share < 5, and share = 21 in updates. But 1.01 is a limit of shares with a tolerance.

@@ -74,6 +74,14 @@ const Equivalent* Find(std::span<const Equivalent> all, TextView text, const Tok
   return both || token.kind == Token::TextLiteral ? both : Find(all, token.text);
 }
 
+SourceText WithOwnSigns(SourceText source) {
+  for (const auto& [own, foreign] : kSigns) {
+    for (std::size_t at = 0; (at = source.text.find(foreign, at)) != Text::npos; at += own.size())
+      source.text.replace(at, foreign.size(), U' ' + Text(own) + U' ');
+  }
+  return source;
+}
+
 }  // namespace
 
 TextView EquivalentName(TextView foreign) {
@@ -93,37 +101,19 @@ void CheckSeparators(const AnalyzedText& text) {
     throw Mistake(kSeparators, FromAscii(found.str(1) + found.str(2)));
 }
 
-// region == 'East' && price => 5. Proposes another sign only if the rest of the text is right.
-void CheckSigns(const AnalyzedText& text) {
-  const TextView written = text.Written();
-  const Equivalent* first = nullptr;
-  SourceText corrected = text.Source();
-  corrected.text.clear();
-  std::size_t done = 0;
-  for (Lexer lexer(written); lexer.Current().kind != Token::End; lexer.Next()) {
-    const std::size_t begin = lexer.Current().position;
-    const Equivalent* const sign = begin < done ? nullptr : Find(kSigns, written, lexer.Current());
-    if (!sign) continue;
-    if (!first) first = sign;
-    corrected.text.append(written.substr(done, begin - done)).append(U' ' + Text(sign->first) + U' ');
-    done = begin + sign->second.size();
-  }
-  if (!first) return;
-  corrected.text.append(written.substr(done));
-  const AnalyzedText own(std::move(corrected));
-  if (!own.Compiles()) ExplainFailure(own);
-  throw Mistake(first->second, U" is unknown.",
-                own.Compiles() ? Instead(first->first, first->second) : Text());
-}
-
 void ExplainFailure(const AnalyzedText& text) {
   constexpr std::size_t kLongest = 5000;  // characters; longer texts have been generated
   const TextView written = text.Written();
   if (written.size() > kLongest) return;
   for (Lexer lexer(written); lexer.Current().kind != Token::End; lexer.Next()) {
     if (lexer.Current().kind != Token::TextLiteral) CheckNameAt(text, lexer.Current().position);
+    const Equivalent* const sign = Find(kSigns, written, lexer.Current());
+    if (!sign) continue;
+    const AnalyzedText own(WithOwnSigns(text.Source()));
+    if (!own.Compiles()) ExplainFailure(own);
+    throw Mistake(sign->second, U" is unknown.",
+                  own.Compiles() ? Instead(sign->first, sign->second) : Text());
   }
-  CheckSigns(text);
   const std::optional<CompileError>& failure = text.Failure();
   if (failure && failure->status == QJ_E_WHERE_UNKNOWN_NAME) {
     const Text name(Lexer(written.substr(failure->position)).Spelling()), own(EquivalentName(name)),
