@@ -211,8 +211,10 @@ Text CheckInput(const ParsedText& written) {
 
 void CheckIsQuoted(std::span<const char* const> words) {
   constexpr std::string_view kOperators[] = {"=", "==", "!=", "~=", "^="};
-  const auto where = std::ranges::find(words, std::string_view("--where"));
-  const std::vector<std::string> rest(where, words.end());
+  const auto isWhere = [](std::string_view word) { return word.substr(0, word.find('=')) == "--where"; };
+  std::vector<std::string> rest(std::ranges::find_if(words, isWhere), words.end());
+  if (!rest.empty() && rest[0] != "--where")
+    rest.insert(rest.begin() + 1, rest[0].substr(8));  // --where=region
   const bool isSplit = rest.size() > 3 && rest[1].find_first_of("[({") == std::string::npos &&
                        std::ranges::find(kOperators, rest[2]) != std::end(kOperators);
   if (!isSplit) return;

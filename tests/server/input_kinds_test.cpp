@@ -234,6 +234,7 @@ TEST_F(InputKinds, ColumnsAloneAreConditionsIfTheyMarkRows) {
       {"rows t --where side", "The condition is only \"side\", without a comparison."},
       {"append t --from t --where n", "The condition is only \"n\", without a comparison."},
       {"rows t --where side = b", "quotes, and texts in single quotes: --where \"side = 'b'\"\n"},
+      {"rows t --where=side = b", "quotes, and texts in single quotes: --where \"side = 'b'\"\n"},
       {"rows t n --where late = 1", "quotes, and texts in single quotes: --where \"late = 1\"\n"},
       {"count t --where side = b", "quotes, and texts in single quotes: --where \"side = 'b'\"\n"},
       {"derive t 'm = n' --where n = 2", "quotes, and texts in single quotes: --where \"n = 2\"\n"},
