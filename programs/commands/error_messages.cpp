@@ -41,6 +41,7 @@ constexpr std::pair<std::string_view, std::string_view> kOtherWords[] = {
     {"percentiles", "quantiles quantile"},
     {"predict", "score"},
     {"recommender", "recommend"},
+    {"tables", "list ls dir show"},  // before "rows", which is proposed if arguments follow
     {"rows", "select show view cat display"},
     {"rows --order", "sort"},
     {"rows --where", "filter query"},
@@ -49,7 +50,6 @@ constexpr std::pair<std::string_view, std::string_view> kOtherWords[] = {
     {"scatter", "plot"},
     {"smooth", "spline gam loess"},
     {"summary", "describe mean means"},
-    {"tables", "list ls dir"},
     {"tree", "rpart"},
     {"update", "modify edit"},
     {"--ahead", "--periods --horizon"},

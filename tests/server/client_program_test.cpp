@@ -2365,6 +2365,8 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt update t n = 3", 2, "Unexpected word: \"=\". See 'zolt help update'.\n"},
       {"zolt cluster t n -k 2", 2, "cluster has no option -k. Did you mean --clusters?"},
       {"zolt mean t n", 2, "There is no command mean. Did you mean summary?"},
+      {"zolt show", 2, "There is no command show. Did you mean tables?"},
+      {"zolt show t", 2, "There is no command show. Did you mean rows?"},
       {"zolt count t --group-by n", 2, "count has no option --group-by. Did you mean --by?"},
       {"zolt rows t --order-by n", 2, "rows has no option --order-by. Did you mean --order?"},
       {"zolt drop t --order-by n", 2, "drop has no option --order-by. See 'zolt help drop'.\n"},
