@@ -258,12 +258,15 @@ std::string UnknownOption(const CLI::App& app, std::span<const char* const> word
   return command.get_name() + " has no option " + *word + "." + SuggestOption(app, command, *word);
 }
 
-// Corrects an option without its dashes, as in `count sales by region`. Empty for other words.
+// Corrects an option without its dashes, as in `count sales by region`. Empty for other words, also if the
+// value of the option is missing.
 std::string WithDashes(const CLI::App& command, std::span<const char* const> words, const std::string& word) {
   std::vector<std::string> ordered = FromCommand(command, words);
   const auto place = std::find(ordered.begin() + 1, ordered.end(), word);
   const CLI::Option* const option = command.get_option_no_throw("--" + word);
   if (place == ordered.end() || !option || option->count() > 0) return "";
+  const bool hasValue = place + 1 != ordered.end() && !place[1].starts_with("--");
+  if (!hasValue && option->get_items_expected_min() > 0) return "";
   place->insert(0, "--");
   return Write(ordered);
 }
@@ -496,6 +499,7 @@ struct BrokenList {
   const CLI::Option* option = nullptr;
   std::string value{};
   std::vector<std::string> others{};
+  std::string dashes{};  // advice if the first of them is an option without its dashes
 
   // Suggests the list with the first words that follow it. Empty if it contains operators or a keyword, as in
   // `--by region price*size` and `--by region from sales`.
@@ -510,8 +514,10 @@ struct BrokenList {
     const std::vector<std::string> names = SplitList(list);
     if (names.size() == SplitList(value).size()) return "";
     const std::string begin = option->get_name() + ' ';
-    return "Unexpected word: \"" + others.front() + "\". If it is part of a name, write: " + begin +
-           ForShell(name) + ". Names in a list are separated by commas: " + begin + ForShell(JoinList(names));
+    return "Unexpected word: \"" + others.front() + "\"." +
+           (dashes.empty() ? " If it is part of a name, write: " + begin + ForShell(name) + ". "
+                           : dashes + '\n') +
+           "Names in a list are separated by commas: " + begin + ForShell(JoinList(names));
   }
 };
 
@@ -530,7 +536,9 @@ BrokenList FindBrokenList(const CLI::App& command, std::span<const char* const> 
     BrokenList list{option,
                     name == word ? *value : word.substr(name.size() + 1),
                     {value + 1, std::find_if(value + 1, words.end(), isOption)}};
-    if (!list.others.empty()) return list;
+    if (list.others.empty()) continue;
+    list.dashes = WithDashes(command, words, list.others.front());
+    return list;
   }
   return {};
 }

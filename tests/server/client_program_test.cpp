@@ -2401,6 +2401,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt rows n from t -n 1", 1, "There is no table n. Write: zolt rows t n -n 1\n"},
       {"zolt rows n t -n 1", 1, "There is no table n. Write: zolt rows t n -n 1\n"},
       {"zolt rows t order n", 1, "There is no column order. Write: zolt rows t --order n\n"},
+      {"zolt rows t order", 1, "There is no column order.\n"},
       {"zolt append t --from nothing", 1, "There is no table nothing.\n"},
       {"zolt columns t --drop nothing", 1, "There is no column nothing.\n"},
       {"zolt rows t --where 'n >'", 1, "--where: Line 1, column 4: expected a value"},
@@ -2435,6 +2436,12 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt count t --by größe,unit price", 2, "part of a name, write: --by 'größe,unit price'. "},
       {"zolt fit t n größe --by a b", 1, "There is no column b.\n"},
       {"zolt derive t --keep n größe 'm = n'", 2, "separated by commas: --keep n,größe\n"},
+      // The next word may be an option without its dashes, if a value follows it.
+      {"zolt load x t --text code date day:dmy", 2,
+       "Unexpected word: \"date\". Write: zolt load x t --text code --date day:dmy\n"
+       "Names in a list are separated by commas: --text code,date,day:dmy\n"},
+      {"zolt load x t --text order date --number n", 2, "part of a name, write: --text 'order date'. "},
+      {"zolt fit t n = größe --by a where 'n > 1'", 2, "größe --by a --where 'n > 1'\n"},
       // Words after a list that don't belong to it.
       {"zolt derive t --keep n 'm = n' größe", 2, "Unexpected word: \"größe\". See 'zolt help derive'"},
       {"zolt derive t 'm = n' --keep n from t", 2, "Unexpected word: \"from\". See 'zolt help derive'"},
