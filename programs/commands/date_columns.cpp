@@ -1,7 +1,6 @@
 #include "programs/commands/date_columns.h"
 
 #include <algorithm>
-#include <functional>
 
 #include "client/columns.h"
 #include "client/csv_values.h"
@@ -15,48 +14,6 @@
 namespace zolt {
 
 namespace {
-
-class DatedRows final : public RowStream {
- public:
-  using Write = std::function<void(double, std::span<char>)>;
-
-  explicit DatedRows(std::unique_ptr<RowStream> itsRows) : rows(std::move(itsRows)) {
-    columns = rows->Columns();
-    for (const Column& column : columns) original = std::max(original, column.offset + column.width);
-    length = original;
-  }
-
-  void ShowAsDate(std::size_t column, std::size_t width, Write write) {
-    dates.push_back({rows->Columns()[column], length, width, std::move(write)});
-    columns[column] = {columns[column].name, true, length, width};
-    length += width;
-  }
-
-  const char* Next() override {
-    const char* const next = rows->Next();
-    if (!next) return nullptr;
-    row.resize(length);
-    std::copy_n(next, original, row.data());
-    for (const Date& date : dates) {
-      const std::span field = std::span(row).subspan(date.place, date.width);
-      const double value = date.column.isText ? TextToNumber(TextOf(next, date.column)).value_or(kMissing)
-                                              : Number(next, date.column);
-      date.write(value, field);
-    }
-    return row.data();
-  }
-
- private:
-  struct Date {
-    Column column;
-    std::size_t place, width;
-    Write write;
-  };
-
-  const std::unique_ptr<RowStream> rows;
-  std::size_t original = 0, length = 0;  // bytes of a row without and with the date texts
-  std::vector<Date> dates;
-};
 
 std::string HowToLoadDates(const std::string& column, std::uint8_t orders = 0) {
   return " To read them as dates, load it with " + SuggestOrders(column, orders) + '.';
@@ -88,13 +45,52 @@ void DateColumns::Form::Write(double value, std::span<char> field) const {
   std::ranges::fill(field, ' ');
   if (kind == DateKind::None) {
     std::ranges::copy_backward(PercentageText(value), field.end());
-  } else if (!IsMissing(value)) {
-    format ? static_cast<void>(format->Write(value, field))
-           : static_cast<void>(WriteDate(kind, decimals, value, field.data()));
-  } else if (TextTable::IsForPeople()) {
-    field.front() = '.';
+  } else if (IsMissing(value)) {
+    if (TextTable::IsForPeople()) field.front() = '.';
+  } else if (format) {
+    format->Write(value, field);
+  } else {
+    WriteDate(kind, decimals, value, field.data());
   }
 }
+
+// Rows with the texts of dates and percentages behind their other values.
+class DateColumns::DatedRows final : public RowStream {
+ public:
+  DatedRows(std::unique_ptr<RowStream> itsRows, const DateColumns& dates) : rows(std::move(itsRows)) {
+    columns = rows->Columns();
+    for (const Column& column : columns) original = std::max(original, column.offset + column.width);
+    length = original;
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      Column& column = columns[i];
+      const Form* const form = dates.Find(column.name);
+      const bool isFormatted = column.isText && TextTable::IsForPeople();
+      if (!form || (form->kind == DateKind::None ? !isFormatted : column.isText)) continue;
+      shown.emplace_back(i, *form);
+      column = {column.name, true, length, form->width};
+      length += form->width;
+    }
+  }
+
+  const char* Next() override {
+    const char* const next = rows->Next();
+    if (!next) return nullptr;
+    row.resize(length);
+    std::copy_n(next, original, row.data());
+    for (const auto& [i, form] : shown) {
+      const Column& column = rows->Columns()[i];
+      const double value =
+          column.isText ? TextToNumber(TextOf(next, column)).value_or(kMissing) : Number(next, column);
+      form.Write(value, std::span(row).subspan(columns[i].offset, form.width));
+    }
+    return row.data();
+  }
+
+ private:
+  const std::unique_ptr<RowStream> rows;
+  std::size_t original = 0, length = 0;             // bytes of a row without and with the texts
+  std::vector<std::pair<std::size_t, Form>> shown;  // columns by their numbers
+};
 
 DateColumns::DateColumns(const ServerAddress& server, const std::string& table) {
   std::vector<ColumnInfo> known;
@@ -174,15 +170,7 @@ void DateColumns::SetFormat(qjVar& column) const {
 
 std::unique_ptr<RowStream> DateColumns::Dated(std::unique_ptr<RowStream> rows) const {
   if (forms.empty()) return rows;
-  auto dated = std::make_unique<DatedRows>(std::move(rows));
-  for (std::size_t i = 0; i < dated->Columns().size(); ++i) {
-    const RowStream::Column column = dated->Columns()[i];
-    const Form* const form = Find(column.name);
-    const bool isFormatted = column.isText && TextTable::IsForPeople();
-    if (!form || (form->kind == DateKind::None ? !isFormatted : column.isText)) continue;
-    dated->ShowAsDate(i, form->width, std::bind_front(&Form::Write, *form));
-  }
-  return dated;
+  return std::make_unique<DatedRows>(std::move(rows), *this);
 }
 
 }  // namespace zolt

@@ -54,6 +54,7 @@ class DateColumns {
   std::unique_ptr<RowStream> Dated(std::unique_ptr<RowStream> rows) const;
 
  private:
+  class DatedRows;
   struct Form {
     DateKind kind;                         // None: percentages
     std::shared_ptr<const Format> format;  // null: ISO 8601 with at least so many decimals
