@@ -5,11 +5,9 @@
 #include "client/columns.h"
 #include "client/csv_values.h"
 #include "programs/commands/dates_in_texts.h"
-#include "programs/commands/shown_numbers.h"
 #include "programs/commands/text_table.h"
 #include "programs/commands/text_values.h"
 #include "programs/commands/words.h"
-#include "tables/columns/column_name.h"
 
 namespace zolt {
 
@@ -100,20 +98,18 @@ DateColumns::DateColumns(const ServerAddress& server, const std::string& table) 
   }
   const Formatter formatter(*CreateTranscoder(kUtf8));
   for (const auto& [record, label] : known) {
-    const TextView name = FieldText(record.formatName);
-    all.push_back(DescribeColumn(FieldText(record.name), record.type != QJPLIM_COLINFO::kNumeric,
-                                 record.length, name, record.formatDecimals, label));
-    all.back().isComputed = record.offset < 0;
-    const DateKind kind = UnitOf(all.back()).kind;
-    if (all.back().isPercentage) forms.emplace(FieldText(record.name), Form{kind, nullptr, kDecimalWidth});
-    if (kind == DateKind::None) continue;
-    Form form{kind, nullptr, kLongestDate, record.formatDecimals};
-    if (TextTable::IsForPeople()) {
-      form.format = formatter.GetFormat(name, form.decimals);
+    const TextView name = FieldText(record.name), format = FieldText(record.formatName);
+    KnownColumn& column = all.emplace_back(DescribeColumn(
+        name, record.type != QJPLIM_COLINFO::kNumeric, record.length, format, record.formatDecimals, label));
+    column.isComputed = record.offset < 0;
+    Form form{UnitOf(column).kind, nullptr, column.isDate ? kLongestDate : kDecimalWidth,
+              record.formatDecimals};
+    if (column.isDate && TextTable::IsForPeople()) {
+      form.format = formatter.GetFormat(format, form.decimals);
       form.width = static_cast<std::size_t>(std::max(record.formattedWidth, 1));
       if (!form.format) continue;
     }
-    forms.emplace(FieldText(record.name), form);
+    if (column.isDate || column.isPercentage) forms.emplace(name, form);
   }
 }
 
@@ -163,9 +159,10 @@ void DateColumns::KeepApart(TextView column, std::vector<double>& x, std::vector
 void DateColumns::SetFormat(qjVar& column) const {
   const Form* const form = Find(column.name);
   if (!form) return;
-  const auto& [kind, format, width, decimals] = *form;
-  column.format = kind == DateKind::None ? U"BEST" : kind == DateKind::DateTimes ? U"DATETIME" : U"DATE";
-  column.formatD = kind == DateKind::None ? kPercentageDecimals : decimals;
+  column.format = form->kind == DateKind::None    ? U"BEST"
+                  : form->kind == DateKind::Dates ? U"DATE"
+                                                  : U"DATETIME";
+  column.formatD = form->decimals;
 }
 
 std::unique_ptr<RowStream> DateColumns::Dated(std::unique_ptr<RowStream> rows) const {
