@@ -19,21 +19,19 @@
 namespace zolt {
 namespace {
 
-// A clause with the parts of a text. The server needs numbers instead of dates.
-Text ForServer(const ParsedText& written, const Text& clause) {
+// The number of these rows that a clause with parts of the text selects. It may look up other tables if the
+// text does.
+std::int64_t CountRows(const ServerAddress& server, const Selection& rows, const ParsedText& written,
+                       const Text& clause) {
   SourceText source = written.Source();
   source.text = clause;
   source.purpose = Purpose::Clause;
-  return WithNumbers(ParsedText(std::move(source)));
-}
-
-// The number of rows that a clause selects, which may look up other tables if the text does.
-std::int64_t CountRows(const ServerAddress& server, const Selection& rows, const ParsedText& written,
-                       const Text& clause) {
-  if (written.Source().linked.empty()) return AskNumRows(server, {rows.table, clause});
+  Text where = WithNumbers(ParsedText(std::move(source)));
+  if (!rows.where.empty()) where = U'(' + where + U") and (" + rows.where + U')';
+  if (written.Source().linked.empty()) return AskNumRows(server, {rows.table, where});
   const Selection all{.table = rows.table, .furtherTables = rows.furtherTables};
   const Text found = written.Source().OwnPrefix() + U"found";
-  const ScopedTable made(server, AskScoredTable(server, {all, found + U" = " + clause, {}, {found}}));
+  const ScopedTable made(server, AskScoredTable(server, {all, found + U" = " + where, {}, {found}}));
   return AskNumRows(server, {made.Name(), found});
 }
 
@@ -47,19 +45,13 @@ std::string DescribeTexts(const std::vector<Text>& texts, const Text& near) {
   return listed.empty() ? "" : listed + '.';
 }
 
-// Names as they are, and calculations in quotes.
-std::string Shown(const Text& value) {
-  using programs::Token;
-  const programs::Lexer lexer(value);
-  const Token& first = lexer.Current();
-  const bool isName = first.kind == Token::Name || first.kind == Token::QuotedName;
-  return isName && lexer.Peek().kind == Token::End ? Encode(first.text) : '"' + Encode(value) + '"';
-}
-
 std::string Describe(const Note& note, std::int64_t count) {
   if (note.kind != Note::Missing) return Encode(note.sentence);
+  const programs::Lexer value(note.sentence);
+  const bool isName = value.Peek().kind == programs::Token::End;  // calculations are shown in quotes
   return std::to_string(count) + " of the selected rows " + (count == 1 ? "has" : "have") + " no value in " +
-         Shown(note.sentence) + ": missing values are less than all others.";
+         (isName ? Encode(value.Current().text) : '"' + Encode(note.sentence) + '"') +
+         ": missing values are less than all others.";
 }
 
 // Tells that a condition such as 1 = 1 is the same for all rows. Refuses to change all of them or none.
@@ -95,16 +87,13 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
     const bool isExcluded = note.kind == Note::Excluded;
     if ((isExcluded || note.kind == Note::OfChanges) && use < UseOfRows::Purge) continue;
     const bool isAbsent = isExcluded || note.kind == Note::NoRow,
-               isOfProgram = written.Source().purpose != Purpose::Clause,
-               isOfSelected = note.kind == Note::Missing || (isOfProgram && !isAbsent);
-    const auto read = [&](const Text& clause) {
-      const Text its = ForServer(written, clause);
-      return isOfSelected && !rows.where.empty() ? U'(' + its + U") and (" + rows.where + U')' : its;
-    };
+               isOfClause = written.Source().purpose == Purpose::Clause;
+    Selection counted = rows;
+    if (isAbsent || (isOfClause && note.kind != Note::Missing)) counted.where.clear();
     try {
       if (note.selectsNone && AskNumRows(server, {rows.table, rows.where}) > 0) continue;
-      if (!note.any.empty() && CountRows(server, rows, written, read(note.any)) == 0) continue;
-      const std::int64_t count = CountRows(server, rows, written, read(note.rows));
+      if (!note.any.empty() && CountRows(server, counted, written, note.any) == 0) continue;
+      const std::int64_t count = CountRows(server, counted, written, note.rows);
       if ((count > 0) == isAbsent) continue;
       std::string sentence = Describe(note, count);
       if (!note.column.empty()) {
@@ -116,9 +105,8 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
           });
         };
         if (isExcluded) std::erase_if(texts, isOther);
-        const Text near = isExcluded && !texts.empty() ? texts.front() : NearestName(note.constant, texts);
-        if (isExcluded && near.empty()) continue;
-        sentence += DescribeTexts(texts, near);
+        if (isExcluded && texts.empty()) continue;
+        sentence += DescribeTexts(texts, isExcluded ? texts.front() : NearestName(note.constant, texts));
       }
       sentence = WithoutControls(sentence);
       const bool isRefused =
