@@ -150,19 +150,14 @@ void QuoteNamesWithCommas(CLI::App& command, const HasColumn& hasColumn) {
 }  // namespace
 
 Text MarkLineBreaks(const Text& typed) try {
-  using programs::Token;
-  Text marked;
-  std::size_t done = 0;
-  for (programs::Lexer lexer(typed); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Token& word = lexer.Current();
-    if (word.afterBreak) return typed;
-    for (std::size_t i = word.position; i < word.end; ++i) {  // only texts have line breaks
-      if (typed[i] != U'\n') continue;
-      marked.append(typed, done, i - done).append(programs::kLineBreak);
-      done = i + 1;
-    }
+  programs::Lexer lexer(typed);
+  for (; lexer.Current().kind != programs::Token::End; lexer.Next()) {
+    if (lexer.Current().afterBreak) return typed;
   }
-  return marked.append(typed, done);
+  Text marked = typed.substr(0, lexer.Passed());  // up to the last word, only texts have line breaks
+  for (std::size_t at = 0; (at = marked.find(U'\n', at)) != marked.npos;)
+    marked.replace(at, 1, programs::kLineBreak);
+  return marked + typed.substr(lexer.Passed());
 } catch (const programs::CompileError&) {  // the parser reports it
   return typed;
 }
