@@ -99,12 +99,7 @@ void ColumnStatistic::Check(const ServerAddress& server, const std::string& tabl
   const std::size_t colon = std::min(name.rfind(':'), name.size());
   const std::string column = name.substr(0, colon), suffix = name.substr(std::min(colon + 1, name.size()));
   const std::string known = SuggestStatistic(column, suffix);
-  const auto isThere = [&](const std::string& wanted) {
-    return std::ranges::any_of(dates.All(), [text = Decode(wanted)](const KnownColumn& each) {
-      return IsSameName(each.name, text);
-    });
-  };
-  if (isThere(column) && !isThere(name)) {
+  if (dates.FindColumn(Decode(column)) && !dates.FindColumn(Decode(name))) {
     const std::string others = " Use one of " + Statistics() + "; 'zolt aggregate' has more.";
     throw std::runtime_error("Unknown statistic \"" + suffix + "\"." + (known.empty() ? others : known));
   }
@@ -125,10 +120,8 @@ NumberCell ColumnStatistic::Show(double value, const DateColumns& dates) const {
 }
 
 const KnownColumn* FindTexts(const DateColumns& dates, const std::string& column) {
-  const Text name = Decode(column);
-  const auto isIt = [&](const KnownColumn& each) { return each.isText && IsSameName(each.name, name); };
-  const auto found = std::ranges::find_if(dates.All(), isIt);
-  return found == dates.All().end() ? nullptr : &*found;
+  const KnownColumn* const found = dates.FindColumn(Decode(column));
+  return found && found->isText ? found : nullptr;
 }
 
 std::string AdviseNumbers(const ServerAddress& server, const std::string& table, const std::string& column) {

@@ -113,6 +113,12 @@ DateColumns::DateColumns(const ServerAddress& server, const std::string& table) 
   }
 }
 
+const KnownColumn* DateColumns::FindColumn(TextView name) const {
+  const auto isIt = [&](const KnownColumn& column) { return IsSameName(column.name, name); };
+  const auto found = std::ranges::find_if(all, isIt);
+  return found == all.end() ? nullptr : &*found;
+}
+
 const DateColumns::Form* DateColumns::Find(TextView column) const {
   const auto form = forms.empty() ? forms.end() : forms.find(Text(column));
   return form == forms.end() ? nullptr : &form->second;

@@ -46,6 +46,7 @@ class DateColumns {
 
   // All columns, for checks of conditions and programs. Empty if the table doesn't exist.
   const std::vector<KnownColumn>& All() const { return all; }
+  const KnownColumn* FindColumn(TextView name) const;  // null if there is none
 
   // Gives a date column the format with which CsvRowWriter writes what Dated returns for programs, and one of
   // percentages that with which it adds their sign.

@@ -533,10 +533,8 @@ void CheckAreNoDates(const ServerAddress& server, const ForecastArguments& argum
                      const DateColumns& dates) {
   constexpr double kLastYear = 9999, kFirstDay = 1e6;
   const Text time = Decode(arguments.time);
-  const auto isNumber = [&](const KnownColumn& each) {
-    return !each.isText && !each.isDate && IsSameName(each.name, time);
-  };
-  if (std::ranges::none_of(dates.All(), isNumber)) return;
+  const KnownColumn* const column = dates.FindColumn(time);
+  if (!column || column->isText || column->isDate) return;
   const QJPLIM_VARINFO found = AskSummary(server, arguments.Selected(), std::span(&time, 1)).at(0);
   if (!(found.min > kLastYear) || !LooksLikeDate(found.min) || !LooksLikeDate(found.max)) return;
   // Other numbers also end with 13 or 32.

@@ -97,9 +97,7 @@ std::vector<KnownColumn> ColumnsFor(const ServerAddress& server, const std::stri
         AskNumRows(server, {table, U"not missing(" + GenerateNLiteral(column.name) + U')'}) > 0)
       continue;
     column.length = 0;
-    for (const KnownColumn& other : others.All()) {
-      if (IsSameName(other.name, column.name)) column = other;
-    }
+    if (const KnownColumn* const other = others.FindColumn(column.name)) column = *other;
   }
   return columns;
 }

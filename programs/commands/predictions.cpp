@@ -282,9 +282,8 @@ Text WithUnit(const ServerAddress& server, const std::string& table, const Predi
   };
   const auto response = std::ranges::find_if(all, isResponse);
   if (response == all.end() && saved.dates == DateKind::None) return saved.program;
-  const Text number = UniqueName(U"_Prediction_", [&](TextView name) {
-    return std::ranges::any_of(all, [&](const KnownColumn& column) { return IsSameName(column.name, name); });
-  });
+  const Text number =
+      UniqueName(U"_Prediction_", [&](TextView name) { return dates.FindColumn(name) != nullptr; });
   const Text first = response == all.end()
                          ? DayZero(saved.model, kNumber)
                          : U"min(max(" + GenerateNLiteral(response->name) + U", 0), 0)";  // 0 for any date

@@ -137,14 +137,8 @@ class Plot {
   }
 
  private:
-  const KnownColumn* Find(const Text& column) const {
-    const auto isIt = [&](const KnownColumn& each) { return IsSameName(each.name, column); };
-    const auto found = std::ranges::find_if(dates.All(), isIt);
-    return found == dates.All().end() ? nullptr : &*found;
-  }
-
   bool IsText(const Text& column) const {
-    const KnownColumn* const known = Find(column);
+    const KnownColumn* const known = dates.FindColumn(column);
     return known && known->isText;
   }
 

@@ -31,9 +31,7 @@ const TimePart* FindPart(std::string_view name) {
 
 DateKind KindOf(const SuffixedColumn& column, const DateColumns& dates) {
   const Text name = Decode(column.name);
-  const auto isIt = [&](const KnownColumn& each) { return IsSameName(each.name, name); };
-  // The request reports an unknown column.
-  if (std::ranges::none_of(dates.All(), isIt)) return DateKind::DateTimes;
+  if (!dates.FindColumn(name)) return DateKind::DateTimes;  // the request reports an unknown column
   const DateKind kind = dates.KindOf(name);
   if (kind == DateKind::None) {
     throw std::runtime_error("Column \"" + column.name +
@@ -82,12 +80,8 @@ bool ParseStep(Text& name, DateKind kind, QJIntervalDesc& interval) {
 
 SuffixedColumn::SuffixedColumn(const std::string& word, const DateColumns& columns)
     : name(word.substr(0, word.rfind(':'))) {
-  const auto isThere = [&](const std::string& wanted) {
-    const auto isIt = [&](const KnownColumn& each) { return IsSameName(each.name, Decode(wanted)); };
-    return std::ranges::any_of(columns.All(), isIt);
-  };
   if (name == word) return;
-  if (isThere(word) && !isThere(name)) {
+  if (columns.FindColumn(Decode(word)) && !columns.FindColumn(Decode(name))) {
     name = word;
   } else {
     how = word.substr(name.size() + 1);
