@@ -23,10 +23,8 @@ bool IsDate(TextView text) {
 // The number that replaces a date in a program.
 Text NumberOf(TextView date, const DatePosition& place) {
   constexpr int kExact = 24;
-  constexpr double kSecondsOfDay = 86400;
-  const auto read = [&](bool hasTime) { return *ReadDate(Encode(date), kYearFirst, hasTime); };
-  const bool isTimeOfDay = place.isCompared && !place.hasTimes;
-  const double number = isTimeOfDay ? read(true) / kSecondsOfDay : read(place.hasTimes);
+  const double read = *ReadDate(Encode(date), kYearFirst, place.hasTimes || place.isCompared),
+               number = place.isCompared && !place.hasTimes ? read / kDayLength : read;
   const Text written = Decode(NumberToText(number, kExact));
   // The server doesn't format a difference from int(7), but one from a negative number or a fraction.
   if (place.isSubtracted)
