@@ -55,9 +55,8 @@ void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns) {
 }
 
 std::vector<Text> ColumnsOfOtherRows(const ServerAddress& server, const std::string& table) {
-  const auto isComputed = [](const ColumnInfo& column) { return column.record.offset < 0; };
-  if (std::ranges::none_of(AskColumnInfo(server, table), isComputed)) return {};
   const std::vector<KnownColumn> columns = DateColumns(server, table).All();
+  if (std::ranges::none_of(columns, &KnownColumn::isComputed)) return {};
   std::vector<Text> found;
   for (const auto& [name, program] : AskFormulas(server, table)) {
     const auto own = std::ranges::find_if(
