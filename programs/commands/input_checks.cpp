@@ -92,9 +92,7 @@ std::vector<KnownColumn> ColumnsFor(const ServerAddress& server, const std::stri
   for (KnownColumn& column : columns) {
     const bool mayBeEmpty =
         column.isText && column.length <= 1 && folded.find(programs::FoldCase(column.name)) != Text::npos;
-    if (!mayBeEmpty ||
-        AskNumRows(server, {table, U"not missing(" + GenerateNLiteral(column.name) + U')'}) > 0)
-      continue;
+    if (!mayBeEmpty || AskNumRows(server, TableRows{table, ""}.With({column.name})) > 0) continue;
     column.length = 0;
     if (const KnownColumn* const other = others.FindColumn(column.name)) column = *other;
   }

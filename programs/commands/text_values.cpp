@@ -1,16 +1,15 @@
 #include "programs/commands/text_values.h"
 
 #include "client/rows.h"
-#include "programs/commands/words.h"
-#include "runtime/text/literals.h"
+#include "programs/commands/command.h"
 
 namespace zolt {
 
 std::set<std::string> ReadFirstTexts(const ServerAddress& server, const std::string& table,
                                      const Text& column) {
   constexpr std::int64_t kCount = 1000;
-  const Text known = U"not missing(" + GenerateNLiteral(column) + U')';
-  const QJTable rows = AskRows(server, {.rows = {table, known}, .columns = {column}, .count = kCount});
+  const Selection known = TableRows{table, ""}.With({column});
+  const QJTable rows = AskRows(server, {.rows = known, .columns = {column}, .count = kCount});
   std::set<std::string> texts;
   const bool hasTexts = !rows.Columns().empty() && !rows.Columns()[0].IsNumeric();
   for (std::size_t row = 0; hasTexts && row < rows.Rows(); ++row)
