@@ -1,7 +1,6 @@
 #include "programs/commands/input_checks.h"
 
 #include <algorithm>
-#include <functional>
 #include <optional>
 #include <stdexcept>
 #include <utility>
@@ -106,11 +105,9 @@ void Replace(CLI::Option& option, const std::vector<std::string>& words) {
   option.run_callback();
 }
 
-using HasColumn = std::function<bool(const std::string& name)>;
-
 // Model formulas separate names by spaces. Quotes a single argument with spaces that is the name of a column,
 // and tells how to write a target with spaces.
-void QuoteNamesInModel(CLI::App& command, const HasColumn& hasColumn) {
+void QuoteNamesInModel(CLI::App& command, const auto& hasColumn) {
   if (!TakesModel(command.get_name())) return;
   CLI::Option& option = *command.get_option("columns");
   const std::vector<std::string> words = option.results();
@@ -124,7 +121,7 @@ void QuoteNamesInModel(CLI::App& command, const HasColumn& hasColumn) {
 
 // In lists of names, an argument that is itself the name of a column is this column, also if the name has a
 // comma, and with a minus in front or a colon behind it: 'weight, net':mean without its quotes.
-void QuoteNamesWithCommas(CLI::App& command, const HasColumn& hasColumn) {
+void QuoteNamesWithCommas(CLI::App& command, const auto& hasColumn) {
   const auto hasComma = [](const std::string& word) { return word.find(',') != word.npos; };
   for (CLI::Option* const option : command.get_options()) {
     std::vector<std::string> words = option->results();
@@ -234,7 +231,7 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
   const bool isNew = command.get_name() == "load";  // the condition is about the file
   if (table.empty() || isNew) return;
   std::vector<ColumnInfo> all;  // only requested if they are needed
-  const HasColumn hasColumn = [&](const std::string& name) {
+  const auto hasColumn = [&](const std::string& name) {
     if (all.empty()) all = AskColumnInfo(server, table.front());
     return FindColumn(all, Decode(name)) != nullptr;
   };
