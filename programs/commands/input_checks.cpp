@@ -24,7 +24,6 @@
 #include "runtime/text/strings.h"
 
 namespace zolt {
-
 namespace {
 
 // Whether a program uses a name outside of comments.
@@ -37,49 +36,6 @@ bool IsRead(TextView program, TextView literal) {
   while (at != program.npos && isInComment(at)) at = FindLiteral(program, literal, at + 1);
   return at != program.npos;
 }
-
-}  // namespace
-
-void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns) {
-  const std::vector<CopiedFormula> formulas = FindCopiedFormulas(program);
-  // Formulas may use those before them.
-  for (auto formula = formulas.rbegin(); formula != formulas.rend(); ++formula) {
-    const auto& [begin, end, name] = *formula;
-    const auto isIt = [&](const KnownColumn& column) {
-      return IsSameName(GenerateNLiteral(column.name), formula->column);
-    };
-    const bool isNeeded = IsRead(TextView(program).substr(end), name) && std::ranges::none_of(columns, isIt);
-    if (!isNeeded) program.erase(begin, end - begin);
-  }
-}
-
-std::vector<Text> ColumnsOfOtherRows(const ServerAddress& server, const std::string& table) {
-  const std::vector<KnownColumn> columns = DateColumns(server, table).All();
-  if (std::ranges::none_of(columns, &KnownColumn::isComputed)) return {};
-  std::vector<Text> found;
-  for (const auto& [name, program] : AskFormulas(server, table)) {
-    const auto own = std::ranges::find_if(
-        columns, [&](const KnownColumn& column) { return IsSameName(column.name, name); });
-    // Formulas can use the columns before their own.
-    const SourceText formula{program, Purpose::Program, {columns.begin(), own}, *CreateTranscoder(kUtf8)};
-    if (UsesOtherRows(formula, name)) found.push_back(name);
-  }
-  return found;
-}
-
-std::vector<LinkedTable> DescribeLinked(const ServerAddress& server, const std::vector<std::string>& tables) {
-  std::vector<LinkedTable> linked;
-  for (const std::string& table : tables) {
-    linked.push_back({.name = Decode(table), .rowLength = 0, .columns = {}, .chunks = {}});
-    const DateColumns columns(server, table);
-    for (const KnownColumn& column : columns.All()) {
-      linked.back().columns.push_back({column.name, column.isText, 0, column.length, UnitOf(column)});
-    }
-  }
-  return linked;
-}
-
-namespace {
 
 // The columns of a table. Those without values are short texts, but get other types from appended rows, so
 // these aren't known if the text uses them. They may have a type in the table from which rows are appended.
@@ -140,6 +96,45 @@ void QuoteNamesWithCommas(CLI::App& command, const auto& hasColumn) {
 }
 
 }  // namespace
+
+void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns) {
+  const std::vector<CopiedFormula> formulas = FindCopiedFormulas(program);
+  // Formulas may use those before them.
+  for (auto formula = formulas.rbegin(); formula != formulas.rend(); ++formula) {
+    const auto& [begin, end, name] = *formula;
+    const auto isIt = [&](const KnownColumn& column) {
+      return IsSameName(GenerateNLiteral(column.name), formula->column);
+    };
+    const bool isNeeded = IsRead(TextView(program).substr(end), name) && std::ranges::none_of(columns, isIt);
+    if (!isNeeded) program.erase(begin, end - begin);
+  }
+}
+
+std::vector<Text> ColumnsOfOtherRows(const ServerAddress& server, const std::string& table) {
+  const std::vector<KnownColumn> columns = DateColumns(server, table).All();
+  if (std::ranges::none_of(columns, &KnownColumn::isComputed)) return {};
+  std::vector<Text> found;
+  for (const auto& [name, program] : AskFormulas(server, table)) {
+    const auto own = std::ranges::find_if(
+        columns, [&](const KnownColumn& column) { return IsSameName(column.name, name); });
+    // Formulas can use the columns before their own.
+    const SourceText formula{program, Purpose::Program, {columns.begin(), own}, *CreateTranscoder(kUtf8)};
+    if (UsesOtherRows(formula, name)) found.push_back(name);
+  }
+  return found;
+}
+
+std::vector<LinkedTable> DescribeLinked(const ServerAddress& server, const std::vector<std::string>& tables) {
+  std::vector<LinkedTable> linked;
+  for (const std::string& table : tables) {
+    linked.push_back({.name = Decode(table), .rowLength = 0, .columns = {}, .chunks = {}});
+    const DateColumns columns(server, table);
+    for (const KnownColumn& column : columns.All()) {
+      linked.back().columns.push_back({column.name, column.isText, 0, column.length, UnitOf(column)});
+    }
+  }
+  return linked;
+}
 
 Text MarkLineBreaks(const Text& typed) try {
   programs::Lexer lexer(typed);
