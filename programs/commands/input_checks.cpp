@@ -114,12 +114,13 @@ std::vector<Text> ColumnsOfOtherRows(const ServerAddress& server, const std::str
   const std::vector<KnownColumn> columns = DateColumns(server, table).All();
   if (std::ranges::none_of(columns, &KnownColumn::isComputed)) return {};
   std::vector<Text> found;
-  for (const auto& [name, program] : AskFormulas(server, table)) {
-    const auto own = std::ranges::find_if(
-        columns, [&](const KnownColumn& column) { return IsSameName(column.name, name); });
+  for (const TableFormula& each : AskFormulas(server, table)) {
+    const auto isOwn = [&](const KnownColumn& column) { return IsSameName(column.name, each.column); };
+    const auto own = std::ranges::find_if(columns, isOwn);
     // Formulas can use the columns before their own.
-    const SourceText formula{program, Purpose::Program, {columns.begin(), own}, *CreateTranscoder(kUtf8)};
-    if (UsesOtherRows(formula, name)) found.push_back(name);
+    const SourceText formula{
+        each.program, Purpose::Program, {columns.begin(), own}, *CreateTranscoder(kUtf8)};
+    if (UsesOtherRows(formula, each.column)) found.push_back(each.column);
   }
   return found;
 }
