@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "client/connection.h"
-#include "client/selection.h"
 #include "row_language/mistakes.h"
 
 namespace zolt {
