@@ -21,7 +21,7 @@ Text Instead(TextView better, TextView written);
 // syntax.cpp: texts that don't compile, such as those of other languages. Returns if the compiler explains
 // the error more precisely.
 void ExplainFailure(const AnalyzedText& text);
-void CheckSeparators(const AnalyzedText& text);  // 1,250
+void CheckFunctions(const AnalyzedText& text);  // whose arguments mean something else there
 // The equivalent of another language's function or value. Empty if unknown.
 TextView EquivalentName(TextView foreign);
 
@@ -48,9 +48,6 @@ void CheckLogic(const AnalyzedText& text);
 void CheckKinds(const AnalyzedText& text);
 
 Text AsText(const AnalyzedText& text, const Node& date);  // put(day, E8601DA10.)
-
-// functions.cpp: arguments that mean something else in other languages
-void CheckFunctions(const AnalyzedText& text);
 
 // missing_values.cpp: rows that are selected because a value is missing
 void FindDoubts(const AnalyzedText& text, std::vector<Note>& notes);

@@ -51,16 +51,12 @@ std::optional<std::pair<Text, Text>> ReadRange(TextView written) {
   return std::pair(FromAscii(parts.str(1)), FromAscii(parts.str(2)));
 }
 
-bool HasRange(TextView elements) {
-  Token before;
-  for (Lexer lexer(elements); lexer.Current().kind != Token::End; before = lexer.Current(), lexer.Next()) {
-    const Token& token = lexer.Current();
-    const bool isJoined = token.position == before.end, isApart = lexer.Peek().position > token.end;
-    if (before.kind == Token::Symbol || before.kind == Token::End) continue;
-    if (token.Is("/") || (token.Is("-") && (isJoined || isApart))) return true;
-    if (token.kind == Token::Number && isJoined) return true;  // 1..5
-  }
-  return false;
+bool HasRange(std::span<const TextView> elements) {
+  static const std::regex kJoined(R"(|\+|-| +[-+] +| */ *)");
+  const auto areJoined = [](TextView first, TextView second) {
+    return std::regex_match(ToUtf8(TextView(first.end(), second.begin())), kJoined);
+  };
+  return std::ranges::adjacent_find(elements, areJoined) != elements.end();
 }
 
 TextView WithoutParentheses(TextView text) {

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <utility>
 
 #include "host/api/text.h"
@@ -26,8 +27,8 @@ ConstantKind KindOfConstant(TextView written);
 
 // The limits of a range such as 18-64 or -5 - 5.
 std::optional<std::pair<Text, Text>> ReadRange(TextView written);
-// Whether the elements of a list have a range or calculation, which the parser reads as several ones: 18-64
-bool HasRange(TextView elements);
+// Whether a list has a range or calculation, which the parser reads as several elements: 18-64
+bool HasRange(std::span<const TextView> elements);
 
 inline bool IsQuoted(TextView text) { return text.starts_with(U'\'') || text.starts_with(U'"'); }
 inline TextView WithoutQuotes(TextView text) {

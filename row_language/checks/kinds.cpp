@@ -124,7 +124,7 @@ void CheckList(const AnalyzedText& text, const Node& list) {
                      elements.back().end());  // with their signs
   const Node& whole = text.Located(list);
   const Meeting how{text.Whole(whole), whole.kind == Node::Not};
-  if (HasRange(all)) {
+  if (HasRange(elements)) {
     CheckRange(text.Whole(value), all, how);
     throw Mistake(U"A list can't contain ranges or calculations: (", all, U")");
   }

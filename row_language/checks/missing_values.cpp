@@ -71,7 +71,12 @@ class DoubtFinder {
         for (const std::size_t i : {0, 1}) {
           if (MayDecide(node, i, sense)) Add(node, sense, *node.arguments[i], node.arguments[1 - i]);
         }
-        for (const Node* const operand : {first, second}) AddTruths(operand, left);
+        const auto addTruths = [&](const Node& part) {  // of (math < 2) + (german < 2) = 2
+          if (IsTruth(part)) left.emplace_back(&part, std::nullopt);
+          return !IsTruth(part);
+        };
+        VisitOperands(*first, addTruths);
+        if (second) VisitOperands(*second, addTruths);
       } else if (!IsTruth(node) && sense != true) {  // not late
         Add(node, sense, node, nullptr);
       }
@@ -91,14 +96,6 @@ class DoubtFinder {
       note.without = WithoutParentheses(certain);
       note.with = WithoutParentheses(text.InClauses(condition, with));
     }
-  }
-  // Adds the conditions that a value counts, as in (math < 2) + (german < 2) = 2.
-  static void AddTruths(const Node* value, auto& parts) {
-    if (!value) return;
-    VisitOperands(*value, [&](const Node& part) {
-      if (IsTruth(part)) parts.emplace_back(&part, std::nullopt);
-      return !IsTruth(part);
-    });
   }
 
   // Adds a value that may decide a test, also to the condition without such tests.

@@ -14,7 +14,6 @@ void Check(const AnalyzedText& text) {
   CheckNames(text);
   if (!text.IsNew()) return;
   CheckNumbersAsNames(text);
-  CheckSeparators(text);
   CheckFunctions(text);
   CheckLogic(text);
   CheckKinds(text);

@@ -1,4 +1,5 @@
-// Explains texts that don't compile, such as those of other languages.
+// Explains what is written as in other languages: texts that don't compile, and functions with other
+// arguments.
 #include <algorithm>
 #include <regex>
 #include <span>
@@ -82,11 +83,52 @@ SourceText WithOwnSigns(SourceText source) {
   return source;
 }
 
-}  // namespace
+// price > mean(price), the mean of a single value. Objectives are summed over all rows anyway.
+void CheckStatistic(const AnalyzedText& text, const Node& node) {
+  // The parser adds a missing value to a single argument.
+  const auto isAdded = [](const Node* value) {
+    return value && IsMissingLiteral(*value) && value->position == Text::npos;
+  };
+  const Node& combined = node.opcode == Opcode::Divide ? *node.arguments[0] : node;  // mean() divides
+  if (!text.IsWritten(node) || std::ranges::none_of(combined.arguments, isAdded)) return;
+  throw Mistake(text.Whole(node),
+                U" only sees one row. Instead, write the result of 'zolt aggregate TABLE COLUMN:",
+                FoldCase(Lexer(text.Whole(node)).Spelling()), U"'.");
+}
 
-TextView EquivalentName(TextView foreign) {
-  const Equivalent* const found = Find(kWords, foreign);
-  return found ? found->first : TextView();
+// round(price, 2), which gives multiples of 2
+void CheckDecimals(const AnalyzedText& text, const Node& node) {
+  constexpr std::pair<TextView, TextView> kUnits[] = {{U"-2", U"100"},  {U"-1", U"10"},  {U"0", U"1.0"},
+                                                      {U"1", U"0.1"},   {U"2", U"0.01"}, {U"3", U"0.001"},
+                                                      {U"4", U"0.0001"}};
+  const TextView written =
+      Is(node, Opcode::Round) ? text.Whole(text.SourceOf(*node.arguments[1])) : TextView();
+  for (const auto& [decimals, unit] : kUnits) {
+    if (written == decimals)
+      throw Mistake(U"round() needs the unit, not the number of decimals.", Instead(unit, written));
+  }
+}
+
+// substr(city, 0, 3) and substr(city, -3), which are empty
+void CheckPosition(const AnalyzedText& text, const Node& node) {
+  if (!Is(node, Opcode::Substring) || !text.IsWritten(node)) return;
+  const Node& from = *node.arguments[1];
+  if (!Is(from, Opcode::Negate) && !(from.kind == Node::Number && from.number == 0)) return;
+  const Text value(text.Whole(*node.arguments[0]));
+  throw Mistake(U"Positions begin at 1. For the last two characters, write for example: substr(", value,
+                U", length(", value, U") - 1)");
+}
+
+// length n 20, which declares a number
+void CheckDeclaredLength(const AnalyzedText& text, const Statement& assignment) {
+  constexpr int kNumber = 8;
+  const Symbol* const variable = assignment.target->symbol;
+  if (!variable || !variable->isDeclared || variable->isText || !assignment.value->isText) return;
+  Lexer lexer(text.Written().substr(variable->position));
+  while (lexer.Current().kind == Token::Name) lexer.Next();
+  if (lexer.Current().kind != Token::Number || lexer.Current().number <= kNumber) return;
+  throw Mistake(U"The length of a text needs a dollar sign.",
+                Instead(U'$' + Text(lexer.Spelling()), lexer.Spelling()));
 }
 
 // min(amount, 1,000), but not (100,200)
@@ -99,6 +141,13 @@ void CheckSeparators(const AnalyzedText& text) {
   std::smatch found;
   if (std::regex_search(written, found, kNumber))
     throw Mistake(kSeparators, FromAscii(found.str(1) + found.str(2)));
+}
+
+}  // namespace
+
+TextView EquivalentName(TextView foreign) {
+  const Equivalent* const found = Find(kWords, foreign);
+  return found ? found->first : TextView();
 }
 
 void ExplainFailure(const AnalyzedText& text) {
@@ -138,6 +187,18 @@ void ExplainFailure(const AnalyzedText& text) {
     if (isNext("=") || ColumnAt(text, before.position)) return;  // or lat flag = 1, x = price mod 3
     const TextView words = written.substr(before.position, lexer.Current().end - before.position);
     throw Mistake(U"Put text in quotes.", Instead(QuoteWords(words), words));  // city = Los Angeles
+  }
+}
+
+void CheckFunctions(const AnalyzedText& text) {
+  CheckSeparators(text);
+  for (const Node& node : text.Nodes()) {
+    if (text.Source().purpose != Purpose::Objective) CheckStatistic(text, node);
+    CheckDecimals(text, node);
+    CheckPosition(text, node);
+  }
+  for (const Statement& each : text.Statements()) {
+    if (each.kind == Statement::Assign) CheckDeclaredLength(text, each);
   }
 }
 
