@@ -7,10 +7,7 @@
 namespace zolt::programs {
 
 struct Mistake {
-  template <typename... Parts>
-  explicit Mistake(const Parts&... parts) {
-    (sentence.append(parts), ...);
-  }
+  explicit Mistake(const auto&... parts) { (sentence.append(parts), ...); }
 
   Text sentence;
 };

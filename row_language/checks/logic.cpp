@@ -2,7 +2,6 @@
 // 'West', and conditions that are true for all rows or for none.
 #include <algorithm>
 #include <array>
-#include <bitset>
 #include <functional>
 #include <optional>
 
@@ -92,16 +91,15 @@ void CheckOperator(const AnalyzedText& text, const Node& joined) {
   const bool haveSame = a.value && b.value && text.Whole(*a.value) == text.Whole(*b.value);
   const std::optional<int> order = haveSame ? Order(text, a, b) : std::nullopt;
   if (!order) return;
-  // Of values below the constants, at them, between them and above them, those that meet a limit.
-  const auto find = [](const Limit& limit, int constant) {
-    std::bitset<5> met;
-    for (int i = 0; i < 5; ++i) met[i] = limit.meets[1 + (i > constant) - (i < constant)];
-    return met;
-  };
-  const auto ofA = find(a, *order > 0 ? 3 : 1), ofB = find(b, *order < 0 ? 3 : 1);
   const bool isOr = joined.kind == Node::Or;
-  const bool isSame = isOr ? (ofA | ofB).all() : (ofA & ofB).none();
-  if (!isSame || ofA == ~ofB) return;  // price > 5 or price <= 5
+  bool isSame = true, isOpposite = true;  // price > 5 or price <= 5
+  for (int i = 0; i < 5; ++i) {           // values below the constants, at them, between them and above them
+    const auto meets = [i](const Limit& limit, int at) { return limit.meets[1 + (i > at) - (i < at)]; };
+    const bool ofA = meets(a, *order > 0 ? 3 : 1), ofB = meets(b, *order < 0 ? 3 : 1);
+    isSame &= isOr ? ofA || ofB : !(ofA && ofB);
+    isOpposite &= ofA != ofB;
+  }
+  if (!isSame || isOpposite) return;
   const SourceRange begin = text.RangeOf(ConditionBefore(text, joined)),
                     end = text.RangeOf(*joined.arguments[1]);
   throw Mistake(text.Written().substr(begin.begin, end.end - begin.begin),

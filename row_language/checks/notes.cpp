@@ -63,12 +63,12 @@ class NoteFinder {
     constexpr std::size_t kMost = 50;  // notes
     const KnownColumn* const column = text.ColumnOf(value);
     if (!column) return;
-    const auto add = [&](Note::Kind kind, const Text& is, TextView constant) {
+    const auto add = [&](Note::Kind kind, TextView constant, TextView all) {
       Note* const note =
           Add(kind, value, U"#", U"No row has " + column->name + U" = " + Text(constant) + U'.',
               kind == Note::Excluded);
       if (!note) return note;
-      note->rows += is;
+      note->rows += U" in (" + Text(all) + U')';
       note->column = column->name;
       note->constant = WithoutQuotes(constant);
       return note;
@@ -76,15 +76,13 @@ class NoteFinder {
     const auto isText = [](TextView each) {
       return IsQuoted(each) && KindOfConstant(each) != ConstantKind::Missing;
     };
-    const bool excludes = Excludes(test) && constants.size() <= kMost;
-    Text any;
+    const bool excludes = Is(test, Opcode::IsUnequal) != IsNegated(test) && constants.size() <= kMost;
     for (const TextView each : constants) {
-      if (excludes && isText(each)) add(Note::Excluded, U" = " + Text(each), each);
-      any += U' ' + Text(each);
+      if (excludes && isText(each)) add(Note::Excluded, each, each);
     }
-    Note* const note = std::ranges::all_of(constants, isText)
-                           ? add(Note::NoRow, U" in (" + any + U')', constants.front())
-                           : nullptr;
+    if (!std::ranges::all_of(constants, isText)) return;
+    Note* const note =
+        add(Note::NoRow, constants.front(), TextView(constants.front().begin(), constants.back().end()));
     if (!note) return;
     const auto mayBeFalse = [](const Node& each) { return each.kind == Node::Or || each.kind == Node::Not; };
     note->selectsNone =
@@ -95,7 +93,6 @@ class NoteFinder {
     known->rows += U" or " + note->rows;
     notes.pop_back();
   }
-  bool Excludes(const Node& test) const { return Is(test, Opcode::IsUnequal) != IsNegated(test); }
   bool IsNegated(const Node& test) const {
     const Node* inner = &test;
     bool isNegated = false;
