@@ -27,7 +27,7 @@ constexpr Equivalent kPhrases[] = {
      U"? if case elif elseif elsif else"},
     {U"To change a value, write for example: total = total + 1", U"+= -= *= /= := set let"},
     {U"Write ranges as 18 <= age <= 64, and comparisons as region = 'East'.", U":"},
-    {U"Write lists as ('East' 'West'), and blocks of statements as do; ... end;", U"{ [ isin"},
+    {U"Write lists as region in ('East' 'West'), and blocks of statements as do; ... end;", U"{ [ , isin"},
     {U"Write the condition behind --where.", U"where"},
     {U"Write 5% as 0.05, and the remainder of a division as mod(a, b).", U"%"},
 };
@@ -179,8 +179,8 @@ void ExplainFailure(const AnalyzedText& text) {
     for (const Token& token : {lexer.Current(), lexer.Peek(), before}) {
       if (const Equivalent* const phrase = Find(kPhrases, written, token)) throw Mistake(phrase->first);
     }
-    const bool isCompared = sign.Is("=") || sign.Is("~=") || sign.Is("<>") || sign.Is("and") || sign.Is("or");
-    if (!isCompared || before.kind != Token::Name || lexer.Current().kind != Token::Name) return;
+    const bool isOperand = sign.kind == Token::Symbol || sign.Is("and") || sign.Is("or");
+    if (!isOperand || before.kind != Token::Name || lexer.Current().kind != Token::Name) return;
     const auto isNext = [&](const char* word) { return lexer.Peek().Is(word); };
     while (lexer.Peek().kind == Token::Name && !isNext("and") && !isNext("or") && !isNext("then"))
       lexer.Next();
