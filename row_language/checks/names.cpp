@@ -52,8 +52,10 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
   const bool isLost = symbol.isAssigned && !symbol.isRead && text.Source().purpose == Purpose::Update;
   if (!isLost && !symbol.IsUnknown() && !IsNeededUnset(text, symbol)) return;
   CheckNameAt(text, symbol.position);
-  const Text written(Lexer(text.Written().substr(symbol.position)).Spelling());  // such as 'order'n
-  const Text sentence = U"There is no column " + written + U'.';
+  const Lexer typed(text.Written().substr(symbol.position));
+  const bool isQuoted = typed.Current().kind == Token::QuotedName;  // 'order'n
+  const Text written(typed.Spelling()),
+      sentence = U"There is no column " + (isQuoted ? symbol.name : written) + U'.';
   std::vector<Text> names;
   for (const KnownColumn& column : text.Source().columns) {
     if (FoldCase(column.wholeName) == FoldCase(symbol.name))
@@ -66,7 +68,8 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
   const bool isText = MeetsTexts(text, symbol);
   const Symbol* const similar = near.empty() ? nullptr : text.Parsed().symbols.Find(near);
   if (similar && (similar->isText || !isText))
-    throw Mistake(sentence, U" Did you mean ", IsPlainName(near) ? near : NameLiteral(near), U"?");
+    throw Mistake(sentence, U" Did you mean ", isQuoted || IsPlainName(near) ? near : NameLiteral(near),
+                  U"?");
   const TextView value = EquivalentName(symbol.name);  // price = null, late = true
   const TextView better = !isText ? value : value == U"." ? U"''" : U"";
   if (!better.empty() && !IsAsciiLetter(better.front())) throw Mistake(sentence, Instead(better, written));

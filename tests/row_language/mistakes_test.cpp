@@ -149,10 +149,11 @@ TEST(Mistakes, InNamesAreExplained) {
   const MistakeCase kClauses[] = {
       {U"sold > 3", U"There is no column sold."},
       {U"shop = 'East'", U"There is no column shop."},
-      {U"'the shop'n = 'East'", U"There is no column 'the shop'n."},
+      {U"'the shop'n = 'East'", U"There is no column the shop."},
       {U"prcie > 3", U"There is no column prcie. Did you mean price?"},
       {U"produc = region", U"There is no column produc. Did you mean product?"},
-      {U"'gross'n > 3 and 9 > gross", U"There is no column 'gross'n. Did you mean 'US Gross'n?"},
+      {U"'gross'n > 3", U"There is no column gross. Did you mean US Gross?"},
+      {U"9 > gross and 'gross'n > 3", U"There is no column gross. Did you mean 'US Gross'n?"},
       {U"us gross > 3", U"Write this name as 'US Gross'n."},
       {U"'US Gross' > 3", U"Write this name as 'US Gross'n."},
       {U"'price' > 3", U"Column names need no quotes. Write price instead of 'price'."},
