@@ -42,8 +42,9 @@ ConstantKind KindOfConstant(TextView written) {
 }
 
 std::optional<std::pair<Text, Text>> ReadRange(TextView written) {
-  static const std::regex kRange(R"((-? ?[\d.]+) ?- ?(-?[\d.]+))");
-  const std::string text = ToUtf8(WithoutParentheses(written).substr(0, kMost));
+  static const std::regex kRange(R"((-?[\d.]+)-(-?[\d.]+))");
+  std::string text = ToUtf8(WithoutParentheses(written).substr(0, kMost));
+  std::erase(text, ' ');
   std::smatch parts;
   if (!std::regex_match(text, parts, kRange)) return {};
   const std::optional<double> from = TextToNumber(parts.str(1)), to = TextToNumber(parts.str(2));

@@ -265,6 +265,8 @@ TEST(Mistakes, InKindsOfValuesAreExplained) {
       {U"year(when) > '2005-01-31'", U"year(when) is a number, but '2005-01-31' isn't."},
       {U"units = 18-64",
        U"18-64 is read as a calculation. Write 18 <= units <= 64 instead of units = 18-64."},
+      {U"price = - 9-- 5",
+       U"- 9-- 5 is read as a calculation. Write -9 <= price <= -5 instead of price = - 9-- 5."},
       {U"price <> -9 - 5",
        U"-9 - 5 is read as a calculation. Write not (-9 <= price <= 5) instead of price <> -9 - 5."},
       {U"not units in (1-5)",
