@@ -56,7 +56,7 @@ struct Note {
     SomeRows,   // applies if there are such rows
     NoRow,      // applies if there are none
     OfChanges,  // like SomeRows, but only for changes
-    CutOff,     // like SomeRows, but if it is harmful, no rows are deleted either
+    CutOff,     // like SomeRows, but the condition is refused
     Excluded,   // like NoRow, but only for changes, and if the column has a text that means the same
   };
 

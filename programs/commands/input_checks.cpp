@@ -1,6 +1,7 @@
 #include "programs/commands/input_checks.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <stdexcept>
 #include <utility>
@@ -193,17 +194,18 @@ Text CheckInput(const ParsedText& written) {
 }
 
 void CheckIsQuoted(std::span<const char* const> words) {
-  constexpr std::string_view kOperators[] = {"=", "==", "!=", "~=", "^="};
+  static const std::map<std::string, std::string> kOperators{
+      {"=", "="}, {"==", "="}, {"!=", "<>"}, {"~=", "~="}, {"^=", "^="}};
   const auto isWhere = [](std::string_view word) { return word.substr(0, word.find('=')) == "--where"; };
   std::vector<std::string> rest(std::ranges::find_if(words, isWhere), words.end());
   if (!rest.empty() && rest[0] != "--where")
     rest.insert(rest.begin() + 1, rest[0].substr(8));  // --where=region
-  const bool isSplit = rest.size() > 3 && rest[1].find_first_of("[({") == std::string::npos &&
-                       std::ranges::find(kOperators, rest[2]) != std::end(kOperators);
+  const bool isSplit =
+      rest.size() > 3 && rest[1].find_first_of("[({") == std::string::npos && kOperators.contains(rest[2]);
   if (!isSplit) return;
   const std::string quoted = '\'' + Encode(DupSingleQuote(Decode(rest[3]))) + '\'',
                     value = TextToNumber(rest[3]) ? rest[3] : quoted,
-                    whole = WithoutControls(rest[1] + ' ' + rest[2] + ' ' + value);
+                    whole = WithoutControls(rest[1] + ' ' + kOperators.at(rest[2]) + ' ' + value);
   throw InvalidCommand("The condition is only \"" + WithoutControls(rest[1]) +
                        "\". Put all of it in quotes, and texts in single quotes: --where \"" + whole + '"');
 }

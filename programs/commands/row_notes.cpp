@@ -58,7 +58,7 @@ std::string Describe(const Note& note, std::int64_t count) {
 void TellTruth(bool truth, const std::string& table, UseOfRows use) {
   const std::string sentence =
       std::string("The condition is ") + (truth ? "true" : "false") + " for all rows.";
-  if (use == UseOfRows::Read) return PrintInfo(sentence);
+  if (use <= UseOfRows::Read) return PrintInfo(sentence);
   throw std::runtime_error(
       sentence + " Nothing was changed." +
       (!truth                     ? ""
@@ -97,7 +97,11 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
       if ((count > 0) == isAbsent) continue;
       std::string sentence = Describe(note, count);
       if (!note.column.empty()) {
-        const std::set<std::string> first = ReadFirstTexts(server, rows.table, note.column);
+        std::set<std::string> first = ReadFirstTexts(server, rows.table, note.column);
+        if (isExcluded)  // also in later rows
+          first.merge(ReadFirstTexts(server, rows.table, note.column,
+                                     "upper(" + Encode(GenerateNLiteral(note.column)) + ") = upper('" +
+                                         Encode(DupSingleQuote(note.constant)) + "')"));
         std::vector<Text> texts = Decode(std::vector(first.begin(), first.end()));
         const auto isOther = [&](const Text& text) {  // of city <> 'bonn' and city <> 'Bonn'
           return !MeansSame(note.constant, text) || std::ranges::any_of(notes, [&](const Note& each) {
@@ -109,9 +113,8 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
         sentence += DescribeTexts(texts, isExcluded ? texts.front() : NearestName(note.constant, texts));
       }
       sentence = WithoutControls(sentence);
-      const bool isRefused =
-          use >= UseOfRows::Purge || (use == UseOfRows::Delete && note.kind == Note::CutOff);
-      if (isRefused && note.isHarmful) Refuse(sentence, note);
+      if (note.kind == Note::CutOff && use != UseOfRows::Loaded) throw std::runtime_error(sentence);
+      if (note.isHarmful && use >= UseOfRows::Purge) Refuse(sentence, note);
       PrintInfo(sentence);
     } catch (const RequestFailed&) {  // commands that only read work without notes
       if (use >= UseOfRows::Purge) throw;
@@ -120,7 +123,8 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
 }
 
 void PrintNotes(const ServerAddress& server, const std::string& table, const std::string& where) {
-  if (!where.empty()) PrintNotes(server, {table}, ReadInput(server, table, where, Purpose::Clause));
+  if (!where.empty())
+    PrintNotes(server, {table}, ReadInput(server, table, where, Purpose::Clause), UseOfRows::Loaded);
 }
 
 }  // namespace zolt

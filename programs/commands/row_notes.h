@@ -8,8 +8,8 @@
 
 namespace zolt {
 
-// What a command does with the selected rows. The last two can't be undone.
-enum class UseOfRows { Read, Delete, Purge, Update };
+// What a command does with the selected rows. `load` has already read them. The last two can't be undone.
+enum class UseOfRows { Loaded, Read, Delete, Purge, Update };
 
 // Prints what may not be intended in a condition that selects these rows, or in a program for them, if the
 // rows show that it matters. Refuses changes then, unless they are probably meant.

@@ -6,9 +6,9 @@
 namespace zolt {
 
 std::set<std::string> ReadFirstTexts(const ServerAddress& server, const std::string& table,
-                                     const Text& column) {
+                                     const Text& column, const std::string& where) {
   constexpr std::int64_t kCount = 1000;
-  const Selection known = TableRows{table, ""}.With({column});
+  const Selection known = TableRows{table, where}.With({column});
   const QJTable rows = AskRows(server, {.rows = known, .columns = {column}, .count = kCount});
   std::set<std::string> texts;
   const bool hasTexts = !rows.Columns().empty() && !rows.Columns()[0].IsNumeric();

@@ -9,9 +9,9 @@
 
 namespace zolt {
 
-// The different texts in the first rows of a table that have one. Empty if the column has numbers.
+// The different texts in the first rows that have one, and meet a condition. Empty if the column has numbers.
 std::set<std::string> ReadFirstTexts(const ServerAddress& server, const std::string& table,
-                                     const Text& column);
+                                     const Text& column, const std::string& where = "");
 // What `load` would find in a column with these texts. Each counts once, since markers such as - are
 // repeated.
 CsvColumnStatistics ReadAsFields(const std::set<std::string>& texts);

@@ -49,7 +49,8 @@ AnalyzedText::AnalyzedText(SourceText itsSource)
     if (source.purpose == Purpose::Clause) {
       Lexer lexer(source.text);
       clause = ExpressionParser(lexer, program.tree, program.symbols, context).Parse();
-      if (lexer.Current().kind != Token::End) throw CompileError{{}, lexer.Current().position};
+      if (lexer.Current().kind != Token::End)
+        throw CompileError{U"unexpected text", lexer.Current().position};
     } else {
       program.findsPlaces = true;
       StatementParser(program, source.text, context).Parse();

@@ -77,8 +77,15 @@ std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Lim
   const auto isText = [](const Node& part) { return part.kind == Node::Text; };
   const Node &x = text.SourceOf(*first.constant), &y = text.SourceOf(*second.constant);
   const Text a(text.Whole(x)), b(text.Whole(y));
+  const auto hasDay = [](const Text& constant) {  // 2024-03-05, but not 2024-3-5
+    constexpr std::size_t kDay = 11;              // characters, with the quote
+    const std::int32_t day = ReadDay(WithoutQuotes(constant)).value_or(0);
+    return constant.substr(0, kDay) == QuotedDay(day).substr(0, kDay);
+  };
   const bool areEqualities = first.IsEquality() && second.IsEquality(),
-             areTexts = isText(x) && isText(y) && (areEqualities || a.size() == b.size()),
+             areAlike = a.size() == b.size() && a.find(U'T') == b.find(U'T'),
+             areInOrder = areAlike && (first.value->isText || (hasDay(a) && hasDay(b))),
+             areTexts = isText(x) && isText(y) && (areEqualities || areInOrder),
              areNumbers = !HasPart(x, isText) && !HasPart(y, isText);
   const std::optional<bool> isLess = areTexts || areNumbers ? FindTruth(text, a + U" < " + b) : std::nullopt;
   if (!isLess) return {};
@@ -117,21 +124,6 @@ void CheckTruth(const AnalyzedText& text, const Node& test) {
   }
 }
 
-// price < 3 || price > 9, where || joins 3 and `price`, since it has a higher precedence than comparisons
-void CheckJoin(const AnalyzedText& text, const Node& node) {
-  const auto isVariable = [](const Node& part) { return part.kind == Node::Variable; };
-  const auto isForOr = [&](const auto& operands) {
-    const auto& [joined, other] = operands;
-    return joined && Is(*joined, Opcode::Join) && text.Written()[text.RangeOf(*joined).begin] != U'(' &&
-           (joined->isShared || !HasPart(*joined, isVariable) || (other && !other->isText));
-  };
-  const bool joinsConditions =
-                 Is(node, Opcode::Join) && (IsTruth(*node.arguments[0]) || IsTruth(*node.arguments[1])),
-             isOperand =
-                 (IsComparison(node) || IsList(node)) && std::ranges::any_of(BothOrders(node), isForOr);
-  if (joinsConditions || isOperand) throw Mistake(U"\"||\" joins texts. Between conditions, write \"or\".");
-}
-
 // start = end; end = start, and low = min(low, high); high = max(low, high)
 void CheckSwap(const AnalyzedText& text, const Statement& before, const Statement& each) {
   const auto isOther = [](const Node& part) {
@@ -160,7 +152,6 @@ void CheckLogic(const AnalyzedText& text) {
     if (IsJoined(*node)) CheckElement(text, *node);
   }
   for (const Node& node : text.Nodes()) {
-    CheckJoin(text, node);
     if (IsComparison(node)) CheckTruth(text, node);
     if (IsJoined(node)) CheckOperator(text, node);
     if (!IsJoined(node) && node.kind != Node::Not) continue;

@@ -15,8 +15,8 @@ void Check(const AnalyzedText& text) {
   if (!text.IsNew()) return;
   CheckNumbersAsNames(text);
   CheckFunctions(text);
-  CheckLogic(text);
   CheckKinds(text);
+  CheckLogic(text);
 }
 
 }  // namespace

@@ -32,7 +32,20 @@ Text EssenceOf(TextView text) {
   constexpr std::size_t kTime = 8;
   Text essence = WordsOf(text.size() == kTime && text.ends_with(U":00") ? text.substr(0, kTime - 3) : text);
   std::erase(essence, U' ');
-  return essence.substr(std::min(essence.find_first_not_of(U'0'), essence.size()));
+  const std::size_t first = essence.find_first_not_of(U'0');
+  return first == essence.npos ? essence.substr(0, 1) : essence.substr(first);
+}
+
+// Whether a text is what a pattern such as Ea%, *ast or %as% means.
+bool Matches(const Text& pattern, const Text& text) {
+  constexpr TextView kAny = U"%*";
+  const std::size_t begin = pattern.find_first_not_of(kAny), end = pattern.find_last_not_of(kAny) + 1;
+  if (begin == pattern.npos || end - begin == pattern.size()) return false;
+  const Text part = pattern.substr(begin, end - begin);
+  const std::size_t at = begin == 0              ? 0
+                         : end == pattern.size() ? text.size() - std::min(part.size(), text.size())
+                                                 : text.find(part);
+  return at != text.npos && text.compare(at, part.size(), part) == 0;
 }
 
 // Whether one letter is missing, added or another one, or two are turned. Another letter makes another word
@@ -63,14 +76,12 @@ bool HasNumbersOf(std::int32_t day, const Text& words) {
 }  // namespace
 
 bool MeansSame(TextView typed, TextView name) {
-  static const std::set<Text> kTruths[] = {{U"yes", U"true", U"y", U"1"}, {U"no", U"false", U"n"}};
-  constexpr TextView kPattern = U"%*";
+  static const std::set<Text> kTruths[] = {{U"yes", U"true", U"y", U"1"}, {U"no", U"false", U"n", U"0"}};
   const Text word = EssenceOf(typed), its = EssenceOf(name);
   const auto hasBoth = [&](const auto& truth) { return truth.contains(word) && truth.contains(its); };
-  if (typed.find_first_of(kPattern) != typed.npos && name.find_first_of(kPattern) == name.npos)
-    return its.find(word) != its.npos;
-  const std::optional<std::int32_t> day = programs::ReadDay(typed);
+  const std::optional<std::int32_t> day = programs::ReadDay(name) ? std::nullopt : programs::ReadDay(typed);
   return (!word.empty() && word == its) || std::ranges::any_of(kTruths, hasBoth) ||
+         Matches(programs::FoldCase(typed), programs::FoldCase(name)) ||
          (day && HasNumbersOf(*day, WordsOf(name)));
 }
 

@@ -77,8 +77,10 @@ const Equivalent* Find(std::span<const Equivalent> all, TextView text, const Tok
 
 SourceText WithOwnSigns(SourceText source) {
   for (const auto& [own, foreign] : kSigns) {
-    for (std::size_t at = 0; (at = source.text.find(foreign, at)) != Text::npos; at += own.size())
-      source.text.replace(at, foreign.size(), U' ' + Text(own) + U' ');
+    for (std::size_t at = 0; (at = source.text.find(foreign, at)) != Text::npos; at += own.size()) {
+      if (foreign != U"^" || !TextView(source.text).substr(at).starts_with(U"^="))  // not equal
+        source.text.replace(at, foreign.size(), U' ' + Text(own) + U' ');
+    }
   }
   return source;
 }
@@ -119,6 +121,21 @@ void CheckPosition(const AnalyzedText& text, const Node& node) {
                 U", length(", value, U") - 1)");
 }
 
+// price < 3 || price > 9, where || joins 3 and `price`, since it has a higher precedence than comparisons
+void CheckJoin(const AnalyzedText& text, const Node& node) {
+  const auto isVariable = [](const Node& part) { return part.kind == Node::Variable; };
+  const auto isForOr = [&](const auto& operands) {
+    const auto& [joined, other] = operands;
+    return joined && Is(*joined, Opcode::Join) && text.Written()[text.RangeOf(*joined).begin] != U'(' &&
+           (joined->isShared || !HasPart(*joined, isVariable) || (other && !other->isText));
+  };
+  const bool joinsConditions =
+                 Is(node, Opcode::Join) && (IsTruth(*node.arguments[0]) || IsTruth(*node.arguments[1])),
+             isOperand =
+                 (IsComparison(node) || IsList(node)) && std::ranges::any_of(BothOrders(node), isForOr);
+  if (joinsConditions || isOperand) throw Mistake(U"\"||\" joins texts. Between conditions, write \"or\".");
+}
+
 // length n 20, which declares a number
 void CheckDeclaredLength(const AnalyzedText& text, const Statement& assignment) {
   constexpr int kNumber = 8;
@@ -156,6 +173,8 @@ void ExplainFailure(const AnalyzedText& text) {
   if (written.size() > kLongest) return;
   for (Lexer lexer(written); lexer.Current().kind != Token::End; lexer.Next()) {
     if (lexer.Current().kind != Token::TextLiteral) CheckNameAt(text, lexer.Current().position);
+  }
+  for (Lexer lexer(written); lexer.Current().kind != Token::End; lexer.Next()) {
     const Equivalent* const sign = Find(kSigns, written, lexer.Current());
     if (!sign) continue;
     const AnalyzedText own(WithOwnSigns(text.Source()));
@@ -170,9 +189,10 @@ void ExplainFailure(const AnalyzedText& text) {
     throw Mistake(U"There is no function ", name, U".",
                   near.empty() ? Text() : U" Did you mean " + near + U"?");
   }
-  // At the word that fails, or beside it.
+  // At the word that fails, or beside it. Other errors are about its meaning.
   Token sign, before;
-  for (Lexer lexer(written); failure; sign = before, before = lexer.Current(), lexer.Next()) {
+  for (Lexer lexer(written); failure && failure->message.find(U"expected") != Text::npos;
+       sign = before, before = lexer.Current(), lexer.Next()) {
     if (lexer.Current().end <= failure->position && lexer.Current().kind != Token::End) continue;
     if (before.kind == Token::Number && lexer.Current().Is(","))
       throw Mistake(kSeparators, written.substr(before.position, lexer.Peek().end - before.position));
@@ -180,7 +200,9 @@ void ExplainFailure(const AnalyzedText& text) {
       if (const Equivalent* const phrase = Find(kPhrases, written, token)) throw Mistake(phrase->first);
     }
     const bool isOperand = sign.kind == Token::Symbol || sign.Is("and") || sign.Is("or");
-    if (!isOperand || before.kind != Token::Name || lexer.Current().kind != Token::Name) return;
+    if (!isOperand || text.Source().purpose != Purpose::Clause || before.kind != Token::Name ||
+        lexer.Current().kind != Token::Name)
+      return;
     const auto isNext = [&](const char* word) { return lexer.Peek().Is(word); };
     while (lexer.Peek().kind == Token::Name && !isNext("and") && !isNext("or") && !isNext("then"))
       lexer.Next();
@@ -196,6 +218,7 @@ void CheckFunctions(const AnalyzedText& text) {
     if (text.Source().purpose != Purpose::Objective) CheckStatistic(text, node);
     CheckDecimals(text, node);
     CheckPosition(text, node);
+    CheckJoin(text, node);
   }
   for (const Statement& each : text.Statements()) {
     if (each.kind == Statement::Assign) CheckDeclaredLength(text, each);

@@ -231,6 +231,14 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
   }
 }
 
+// The table is sorted by town.
+TEST_F(RowNotes, FindTextsThatMeanTheSameInLaterRows) {
+  Run("(echo town; yes Aachen | head -1500; echo Bonn; echo Ulm) > " + file + "; zolt load " + file +
+      " towns");
+  EXPECT_EQ(Run("zolt purge-rows towns --where \"town <> 'bonn'\"").text,
+            "No row has town = 'bonn'. Did you mean Bonn?\nNothing was changed.\n");
+}
+
 TEST_F(RowNotes, AreNotPrintedForCorrectPrograms) {
   EXPECT_EQ(Run("zolt derive t 'select (1); when (id > 4) x = 5; otherwise x = 0; end' --csv").text,
             "x\n0\n0\n0\n0\n5\n");
