@@ -56,9 +56,14 @@ void CheckCondition(const AnalyzedText& text, const Node& operand) {
 // region = 'East' or 'West' or 'North'. But generated conditions may end with ... and 1.
 void CheckElement(const AnalyzedText& text, const Node& joined) {
   const Node *before = &joined, *const last = joined.arguments[1];
+  const auto element = [&](const Node& constant) {
+    Text written(text.Whole(constant));
+    if (!constant.isText) std::erase(written, U' ');  // - 5
+    return written;
+  };
   Text list;
   for (; before->kind == joined.kind && text.IsConstant(*before->arguments[1]); before = before->arguments[0])
-    list.insert(0, U' ' + Text(text.Whole(*before->arguments[1])));
+    list.insert(0, U' ' + element(*before->arguments[1]));
   if (before->kind == joined.kind) before = before->arguments[1];
   const Limit limit = ReadLimit(text, *before);
   const bool fits = limit.IsEquality() && limit.constant->isText == last->isText;
@@ -67,7 +72,7 @@ void CheckElement(const AnalyzedText& text, const Node& joined) {
   const std::size_t begin = text.RangeOf(*before).begin;
   throw Mistake(text.Whole(*last), U" isn't a condition.",
                 Instead(Text(text.Whole(*limit.value)) + (limit.meets[1] ? U" in (" : U" not in (") +
-                            Text(text.Whole(*limit.constant)) + list + U')',
+                            element(*limit.constant) + list + U')',
                         text.Written().substr(begin, text.RangeOf(*last).end - begin)));
 }
 

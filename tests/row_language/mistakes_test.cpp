@@ -208,6 +208,8 @@ TEST(Mistakes, InLogicAreExplained) {
        U"'2023-01-05' or '2023-02-06'."},
       {U"price > 2 and region = 'a' or 'b'", U"'b' isn't a condition."},
       {U"region <> 'a' and not 'b'", U"'b' isn't a condition."},
+      {U"price = - 9 or - 5",
+       U"- 5 isn't a condition. Write price in (-9 -5) instead of price = - 9 or - 5."},
       {U"price <> (15 or 30)", U"15 isn't a condition."},
       {U"price = not 5", U"5 isn't a condition."},
       {U"price = min(price, 1,000)",
