@@ -128,24 +128,18 @@ class DoubtFinder {
   }
 
   void Visit(const SourcePlace& place) {
-    switch (place.kind) {
-      case SourcePlace::Branch:
-      case SourcePlace::When:
-        if (place.value) Visit(*place.value, place.sense);
-        if (place.value && place.kind == SourcePlace::When) Visit(*place.value, false);  // for the next ones
-        path.push_back(place.value ? text.InClauses(*place.value) : Text());
-        if (path.back().empty())
-          path.back() = U"1";  // it depends on other rows or branches
-        else if (!place.sense)
-          path.back().insert(0, U"not ");
-        break;
-      case SourcePlace::BranchEnd: path.pop_back(); break;
-      case SourcePlace::Reached: Visit(*place.value, place.sense); break;
-      case SourcePlace::Assignment:
-        if (IsTruth(text.SourceOf(*place.value))) Visit(*place.value, true), Visit(*place.value, false);
-        break;
-      default: break;
+    const Node* const value = place.value;
+    const bool isAssigned = place.kind == SourcePlace::Assignment, isWhen = place.kind == SourcePlace::When;
+    if (value && (!isAssigned || IsTruth(text.SourceOf(*value)))) {
+      Visit(*value, place.sense);
+      if (isAssigned || isWhen) Visit(*value, false);  // the next `when` needs that
     }
+    if (place.kind == SourcePlace::BranchEnd) path.pop_back();
+    if (place.kind != SourcePlace::Branch && !isWhen) return;
+    const Text known = value ? text.InClauses(*value) : Text();
+    path.push_back(known.empty() ? U"1"  // it depends on other rows or branches
+                   : place.sense ? known
+                                 : U"not " + known);
   }
 
   const AnalyzedText& text;
