@@ -80,15 +80,13 @@ Text InQuotes(TextView text) {
 }
 
 Text QuotedDay(std::int32_t day) {
-  const auto [year, month, dayOfMonth] = CalendarDateOf(day);
-  const Text digits = FromAscii(std::to_string(year * 10000 + month * 100 + dayOfMonth));
-  return U'\'' + digits.substr(0, 4) + U'-' + digits.substr(4, 2) + U'-' + digits.substr(6) + U'\'';
+  constexpr int kWidth = 10;  // without a time
+  return InQuotes(FromAscii(*FormatDateTime(day * kDayLength, kWidth)));
 }
 
 std::optional<std::int32_t> ReadDay(TextView text) {
   static const std::regex kDate(R"((\d{4})[-/](\d\d?)[-/](\d\d?))");
-  constexpr std::size_t kMost = 10;
-  const std::string written = ToUtf8(text.substr(0, std::min(text.find_first_of(U" T"), kMost + 1)));
+  const std::string written = ToUtf8(text.substr(0, std::min(text.find_first_of(U" T"), kMost)));
   std::smatch parts;
   if (!std::regex_match(written, parts, kDate) || !LooksLikeDate(std::stoi(parts.str(1)))) return {};
   const CalendarDate date{std::stoi(parts.str(1)), std::stoi(parts.str(2)), std::stoi(parts.str(3))};
