@@ -18,15 +18,14 @@ bool IsPlainName(TextView name) {
 
 // region = East, but not shop = 'East'
 bool MeetsTexts(const AnalyzedText& text, const Symbol& symbol) {
-  const auto meets = [&](const Node* value, const Node* other) {
-    return value->isText && !IsLiteral(*value) && other->symbol == &symbol;
+  const auto meets = [&](const auto& operands) {
+    return operands.first->isText && !IsLiteral(*operands.first) && operands.second->symbol == &symbol;
   };
   const auto compares = [&](const Node& node) {
-    return IsComparison(node) &&
-           (meets(node.arguments[0], node.arguments[1]) || meets(node.arguments[1], node.arguments[0]));
+    return IsComparison(node) && std::ranges::any_of(BothOrders(node), meets);
   };
   const auto assigns = [&](const Statement& each) {  // active = true
-    return each.kind == Statement::Assign && meets(each.target, each.value);
+    return each.kind == Statement::Assign && meets(std::pair(each.target, each.value));
   };
   return std::ranges::any_of(text.Nodes(), compares) || std::ranges::any_of(text.Statements(), assigns);
 }
