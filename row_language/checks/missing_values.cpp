@@ -54,8 +54,8 @@ class DoubtFinder {
     mayAdvise = text.Clause();
     without.clear();
     with.clear();
-    isKnown = true;
     const Text whole = text.InClauses(condition);
+    if (whole.empty()) return;  // it depends on other rows or branches
     // With the truth that it needs, if it needs one.
     using Part = std::pair<const Node*, std::optional<bool>>;
     for (std::vector<Part> left{{&condition, isTrue}}; !left.empty();) {
@@ -81,7 +81,6 @@ class DoubtFinder {
         Add(node, sense, node, nullptr);
       }
     }
-    if (whole.empty() || !isKnown || deciding.empty()) return;  // it depends on other rows or branches
     const Text certain = text.InClauses(condition, without);
     Text doubt = isTrue ? whole + U" and not " + certain : certain + U" and not " + whole;
     for (const Text& outer : path) doubt += U" and " + outer;
@@ -105,10 +104,9 @@ class DoubtFinder {
     const Text converted = value.isText && other && !other->isText ? U" + 0" : U"",
                name = Text(text.Whole(value)) + converted, known = text.InClauses(value),
                clause = text.Clause() ? name : known + converted, isMissing = U"missing(" + clause + U')';
-    deciding.emplace(name, clause);
     const Text inner(WithoutParentheses(text.InClauses(part)));
-    isKnown &= !known.empty() && !inner.empty();
-    if (!isKnown) return;
+    if (known.empty() || inner.empty()) return;
+    deciding.emplace(name, clause);
     Text& certain = without.try_emplace(&part, inner).first->second;
     if (!sense) {  // has the opposite truth if it doesn't count
       mayAdvise = false;
@@ -147,7 +145,6 @@ class DoubtFinder {
   std::unordered_set<const Node*> mayBeMissing;
   std::map<Text, Text> deciding;  // values that decide the last condition, as written and for clauses
   bool mayAdvise = false;
-  bool isKnown = true;                       // whether they only depend on columns
   AnalyzedText::Replacements without, with;  // comparisons that leave out missing values, or accept them
   std::vector<Text> path;                    // conditions of the branches around a place
 };
