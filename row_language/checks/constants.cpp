@@ -98,14 +98,11 @@ std::optional<std::int32_t> ReadDay(TextView text) {
 Text QuoteDates(TextView text) try {
   // A number behind the date is subtracted: 2024-03-05-30
   static const std::regex kDate(R"((\d{4}[-/]\d\d?[-/]\d\d?)(?![\d.])([ T]\d\d?(:\d\d)+)?)");
-  constexpr std::size_t kYear = 4;
   Text quoted;
   std::size_t done = 0;
   for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
-    const std::size_t begin = lexer.Current().position, sign = std::min(begin + kYear, text.size() - 1);
-    const bool mayBeDate =
-        lexer.Current().kind == Token::Number && (text[sign] == U'-' || text[sign] == U'/');
-    if (!mayBeDate || begin < done) continue;
+    const std::size_t begin = lexer.Current().position;
+    if (lexer.Current().kind != Token::Number || begin < done) continue;
     const std::string written = ToUtf8(text.substr(begin, kMost));
     std::smatch parts;
     if (!std::regex_search(written, parts, kDate, std::regex_constants::match_continuous)) continue;
