@@ -52,12 +52,9 @@ bool Matches(const Text& pattern, const Text& text) {
 // of a short one, as in date and late. Another digit makes another month.
 bool IsMistyped(const Text& typed, const Text& words) {
   constexpr std::size_t kShortest = 5, kLong = 8;  // with the blanks around them
-  const std::size_t shorter = std::min(typed.size(), words.size());
-  std::size_t begin = 0, end = 0;  // what both have
-  while (begin < shorter && typed[begin] == words[begin]) ++begin;
-  while (end < shorter - begin && typed[typed.size() - 1 - end] == words[words.size() - 1 - end]) ++end;
-  const Text a = typed.substr(begin, typed.size() - begin - end),
-             b = words.substr(begin, words.size() - begin - end);
+  const auto [typedRest, rest] = std::ranges::mismatch(typed, words);
+  Text a(typedRest, typed.end()), b(rest, words.end());  // also without the end that both have
+  while (!a.empty() && !b.empty() && a.back() == b.back()) a.pop_back(), b.pop_back();
   const bool isOther = a.size() == 1 && b.size() == 1 && typed.size() >= kLong,
              isTurned = a.size() == 2 && b == Text{a[1], a[0]};
   return typed.size() >= kShortest && std::ranges::none_of(a + b, IsAsciiDigit) &&
