@@ -58,7 +58,6 @@ AnalyzedText::AnalyzedText(SourceText itsSource)
     FindTypes(program, [](TextView date) { return ReadDay(date).has_value(); });
     FindSources();
     units = FindNodeUnits(program, [this](const Node& node) { return TextLiteral(node); });
-    compiles = true;
     dates = FindDateUses(*this);
   } catch (const CompileError& error) {
     failure = error;

@@ -44,7 +44,7 @@ class AnalyzedText {
 
   const SourceText& Source() const { return source; }
   TextView Written() const { return source.text; }
-  bool Compiles() const { return compiles; }
+  bool Compiles() const { return !failure; }
   const std::optional<CompileError>& Failure() const { return failure; }
   const Program& Parsed() const { return program; }
   const std::deque<Node>& Nodes() const { return program.tree.nodes; }  // arguments first
@@ -100,7 +100,6 @@ class AnalyzedText {
   SourceText source;
   Program program;
   const Node* clause = nullptr;
-  bool compiles = false;
   const bool isNew;
   std::optional<CompileError> failure;
   std::map<const Symbol*, const KnownColumn*> columns;
