@@ -13,32 +13,29 @@ using namespace programs;
 // Whether a program may use the value that a variable has before the program assigns one: by reading it, or
 // by leaving it there as a result.
 bool MayUseEarlier(const Program& program, const Symbol& variable, bool isResult) {
-  const std::vector<Statement>& statements = program.statements;
-  std::vector<std::size_t> places(static_cast<std::size_t>(program.labelCount));  // of the labels
-  for (std::size_t i = 0; i < statements.size(); ++i) {
-    if (statements[i].kind == Statement::Bind) places[static_cast<std::size_t>(statements[i].label)] = i;
-  }
   const auto reads = [&](const Node* value) {
     return value && HasPart(*value, [&](const Node& part) {
              return part.symbol == &variable ||
                     (part.array && std::ranges::count(part.array->members, &variable) > 0);
            });
   };
-  // Follows all paths from the beginning to the first assignment.
-  std::vector<bool> isDone(statements.size());
-  for (std::vector<std::size_t> open{0}; !open.empty();) {
-    const std::size_t place = open.back();
-    open.pop_back();
-    if (place == statements.size() && isResult) return true;
-    if (place == statements.size() || isDone[place]) continue;
-    isDone[place] = true;
-    const Statement& statement = statements[place];
-    const Node* const target = statement.target;
-    if (reads(statement.value) || (target && std::ranges::any_of(target->arguments, reads))) return true;
-    if (target && target->symbol == &variable) continue;
-    if (isResult && statement.kind == Statement::Delete) return true;
-    if (statement.kind != Statement::Jump) open.push_back(place + 1);
-    if (statement.label != kNone) open.push_back(places[static_cast<std::size_t>(statement.label)]);
+  // Labels that a path from the beginning reaches before it assigns a value.
+  std::vector<bool> reached(static_cast<std::size_t>(program.labelCount));
+  for (bool hasChanged = true; hasChanged;) {
+    hasChanged = false;
+    bool isUnset = true;
+    for (const Statement& each : program.statements) {
+      const auto label = static_cast<std::size_t>(each.label);
+      isUnset |= each.kind == Statement::Bind && reached[label];
+      if (!isUnset) continue;
+      if (reads(each.value) || (each.target && std::ranges::any_of(each.target->arguments, reads)))
+        return true;
+      if (isResult && each.kind == Statement::Delete) return true;
+      isUnset = !each.target || each.target->symbol != &variable;
+      if (isUnset && each.label != kNone && !reached[label]) reached[label] = hasChanged = true;
+      isUnset &= each.kind != Statement::Jump;
+    }
+    if (isUnset && isResult) return true;
   }
   return false;
 }
