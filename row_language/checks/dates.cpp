@@ -50,10 +50,9 @@ class DateFinder {
       if (node.kind == Node::Operation && node.arguments[0]) Look(node);
     }
     for (const Statement& statement : analysis.Statements()) {
-      const bool isAssigned = statement.kind == Statement::Assign && statement.target->kind == Node::Variable;
-      if (!isAssigned) continue;
-      const bool isVariable = !analysis.ColumnOf(*statement.target);
-      Meet(analysis.DatesInTarget(*statement.target), *statement.value, {.isAlone = isVariable});
+      const Node* const target = statement.target;
+      if (statement.kind == Statement::Assign && target->kind == Node::Variable)
+        Meet(analysis.DatesInTarget(*target), *statement.value, {.isAlone = !analysis.ColumnOf(*target)});
     }
   }
   void Look(const Node& node) {
@@ -65,7 +64,8 @@ class DateFinder {
     } else if (node.opcode == Opcode::AddNumberToKey) {
       Meet(static_cast<DateKind>(node.constant), *second, {.isCompared = true});
     } else if (IsComparison(node) || node.opcode == Opcode::IsPast) {
-      Meet(first, LimitOf(*second), {.isCompared = true});
+      // The parser keeps the limit of a loop in a variable.
+      Meet(first, IsComparison(node) ? *second : analysis.SourceOf(*second), {.isCompared = true});
     } else if (node.opcode == Opcode::Subtract) {
       Meet(first, *second, {.isSubtracted = true});
     } else if (node.opcode == Opcode::Add || LeavesOutMissing(node)) {
@@ -77,10 +77,6 @@ class DateFinder {
   bool IsKeptInSeconds(const Node& node) const {
     return node.kind == Node::Variable && analysis.DatesOf(node) == DateKind::Dates &&
            analysis.DatesInTarget(node) == DateKind::DateTimes;
-  }
-  // The limit of a loop as it was written. The parser keeps it in a variable without a name.
-  const Node& LimitOf(const Node& value) const {
-    return value.symbol && value.symbol->name.empty() ? analysis.SourceOf(value) : value;
   }
 
   // The kind of dates that day(when) or put(when, E8601DA10.) requires.
