@@ -85,14 +85,12 @@ Text QuotedDay(std::int32_t day) {
 }
 
 std::optional<std::int32_t> ReadDay(TextView text) {
-  static const std::regex kDate(R"((\d{4})[-/](\d\d?)[-/](\d\d?))");
+  static const std::regex kDate(R"((\d{4})[-/](0?[1-9]|1[0-2])[-/](0?[1-9]|[12]\d|3[01]))");
   const std::string written = ToUtf8(text.substr(0, std::min(text.find_first_of(U" T"), kMost)));
   std::smatch parts;
   if (!std::regex_match(written, parts, kDate) || !LooksLikeDate(std::stoi(parts.str(1)))) return {};
   const CalendarDate date{std::stoi(parts.str(1)), std::stoi(parts.str(2)), std::stoi(parts.str(3))};
-  const bool exists =
-      1 <= date.month && date.month <= 12 && 1 <= date.day && date.day <= DaysInMonth(date.year, date.month);
-  return exists ? std::optional(DayOf(date)) : std::nullopt;
+  return date.day <= DaysInMonth(date.year, date.month) ? std::optional(DayOf(date)) : std::nullopt;
 }
 
 Text QuoteDates(TextView text) try {
@@ -108,9 +106,8 @@ Text QuoteDates(TextView text) try {
     if (!std::regex_search(written, parts, kDate, std::regex_constants::match_continuous)) continue;
     const std::optional<std::int32_t> day = ReadDay(FromAscii(parts.str(1)));
     if (!day) continue;
-    Text date = QuotedDay(*day);
-    date.insert(date.size() - 1, FromAscii(parts.str(2)));
-    quoted.append(text.substr(done, begin - done)).append(date);
+    quoted.append(text.substr(done, begin - done)).append(QuotedDay(*day));
+    quoted.insert(quoted.size() - 1, FromAscii(parts.str(2)));  // the time
     done = begin + static_cast<std::size_t>(parts.length());
   }
   return quoted.append(text.substr(done));
