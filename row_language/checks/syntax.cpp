@@ -100,15 +100,12 @@ void CheckStatistic(const AnalyzedText& text, const Node& node) {
 
 // round(price, 2), which gives multiples of 2
 void CheckDecimals(const AnalyzedText& text, const Node& node) {
-  constexpr std::pair<TextView, TextView> kUnits[] = {{U"-2", U"100"},  {U"-1", U"10"},  {U"0", U"1.0"},
-                                                      {U"1", U"0.1"},   {U"2", U"0.01"}, {U"3", U"0.001"},
-                                                      {U"4", U"0.0001"}};
+  constexpr Equivalent kUnits[] = {{U"100", U"-2"}, {U"10", U"-1"},   {U"1.0", U"0"},   {U"0.1", U"1"},
+                                   {U"0.01", U"2"}, {U"0.001", U"3"}, {U"0.0001", U"4"}};
   const TextView written =
       Is(node, Opcode::Round) ? text.Whole(text.SourceOf(*node.arguments[1])) : TextView();
-  for (const auto& [decimals, unit] : kUnits) {
-    if (written == decimals)
-      throw Mistake(U"round() needs the unit, not the number of decimals.", Instead(unit, written));
-  }
+  if (const Equivalent* const unit = Find(kUnits, written))
+    throw Mistake(U"round() needs the unit, not the number of decimals.", Instead(unit->first, written));
 }
 
 // substr(city, 0, 3) and substr(city, -3), which are empty
