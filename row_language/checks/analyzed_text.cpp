@@ -257,10 +257,9 @@ bool IsTruth(const Node& node) {
 }
 
 bool KeepsMissing(const Node& node) {
-  const bool isOfNumbers = node.opcode >= Opcode::Add && node.opcode <= Opcode::Weekday,
+  const bool isOfNumbers = node.opcode >= Opcode::Absolute && node.opcode <= Opcode::Weekday,
              isOfTexts = node.opcode >= Opcode::Left && node.opcode <= Opcode::Substring;
-  return node.kind == Node::Operation && (isOfNumbers || isOfTexts) && !LeavesOutMissing(node) &&
-         !Is(node, Opcode::OrZero, Opcode::IfPresent, Opcode::Choose);
+  return IsCalculation(node) || (node.kind == Node::Operation && (isOfNumbers || isOfTexts));
 }
 
 }  // namespace zolt::programs
