@@ -39,7 +39,6 @@ const Node& ConditionBefore(const AnalyzedText& text, const Node& joined) {
 
 // Columns of 0 and 1 are conditions, and so are these numbers. Sums are only if they count conditions.
 bool MayBeCondition(const AnalyzedText& text, const Node& node) {
-  if (IsTruth(node)) return true;
   if (text.IsConstant(node)) return node.kind == Node::Number && (node.number == 0 || node.number == 1);
   return !node.isText && !text.HasDates(node) && (!IsCalculation(node) || HasPart(node, IsTruth));
 }

@@ -42,7 +42,7 @@ class DoubtFinder {
     if (!value || !mayBeMissing.contains(value) || text.IsConstant(*value) || isBlank) return false;
     // After `else`, nobody expects that x = 3 was true.
     if ((IsList(test) || Is(test, Opcode::IsEqual)) && !text.Clause()) return sense == true;
-    if (!sense || IsList(test)) return sense != true;
+    if (!sense) return true;
     const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(test, operand);
     return ifLess == *sense || (mayBeMissing.contains(other) && ifEqual == *sense);
   }
@@ -68,15 +68,14 @@ class DoubtFinder {
       } else if (IsJoined(node)) {
         left.insert(left.end(), {{second, sense}, {first, sense}});
       } else if (IsComparison(node) || IsList(node)) {
-        for (const std::size_t i : {0, 1}) {
-          if (MayDecide(node, i, sense)) Add(node, sense, *node.arguments[i], node.arguments[1 - i]);
-        }
         const auto addTruths = [&](const Node& part) {  // of (math < 2) + (german < 2) = 2
           if (IsTruth(part)) left.emplace_back(&part, std::nullopt);
           return !IsTruth(part);
         };
-        VisitOperands(*first, addTruths);
-        if (second) VisitOperands(*second, addTruths);
+        for (const std::size_t i : {0, 1}) {
+          if (MayDecide(node, i, sense)) Add(node, sense, *node.arguments[i], node.arguments[1 - i]);
+          if (node.arguments[i]) VisitOperands(*node.arguments[i], addTruths);
+        }
       } else if (!IsTruth(node) && sense != true) {  // not late
         Add(node, sense, node, nullptr);
       }
@@ -102,10 +101,10 @@ class DoubtFinder {
     const Node& part = text.Located(test);
     if (sense == true && part.kind == Node::And && value.isShared) return;  // 1 <= price <= 5
     const Text converted = value.isText && other && !other->isText ? U" + 0" : U"",
-               name = Text(text.Whole(value)) + converted, known = text.InClauses(value),
-               clause = text.Clause() ? name : known + converted, isMissing = U"missing(" + clause + U')';
+               name = Text(text.Whole(value)) + converted,
+               clause = text.Clause() ? name : text.InClauses(value) + converted,
+               isMissing = U"missing(" + clause + U')';
     const Text inner(WithoutParentheses(text.InClauses(part)));
-    if (known.empty() || inner.empty()) return;
     deciding.emplace(name, clause);
     Text& certain = without.try_emplace(&part, inner).first->second;
     if (!sense) {  // has the opposite truth if it doesn't count
