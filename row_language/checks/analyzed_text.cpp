@@ -241,6 +241,10 @@ std::vector<const Node*> OperandsAs(OperandKind kind, const Node& operation) {
 }
 
 std::array<bool, 3> AcceptedOrders(const Node& comparison, std::size_t operand) {
+  if (comparison.kind == Node::Not) {
+    const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(*comparison.arguments[0], operand);
+    return {!ifLess, !ifEqual, !ifGreater};
+  }
   std::array accepted{Is(comparison, Opcode::IsUnequal, Opcode::IsLess, Opcode::IsLessOrEqual),
                       Is(comparison, Opcode::IsEqual, Opcode::IsLessOrEqual, Opcode::IsGreaterOrEqual,
                          Opcode::IsAmongNumbers),

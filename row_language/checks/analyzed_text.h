@@ -138,7 +138,7 @@ inline bool IsLookup(const Node& node) { return Is(node, Opcode::LookUp, Opcode:
 inline bool IsLiteral(const Node& node) { return node.kind == Node::Text || node.kind == Node::Number; }
 bool IsMissingLiteral(const Node& node);  // a dot
 bool IsTruth(const Node& node);           // whether the result is true or false
-// Whether a comparison or list is true if the operand is less than the other one, equal to it, or greater.
+// Whether a comparison or list, or its negation, is true for lower, equal and greater values of the operand.
 std::array<bool, 3> AcceptedOrders(const Node& comparison, std::size_t operand);
 // Whether the result of an operation is missing, and thus less than all numbers, if an operand is.
 bool KeepsMissing(const Node& node);

@@ -2,7 +2,6 @@
 // 'West', and conditions that are true for all rows or for none.
 #include <algorithm>
 #include <array>
-#include <functional>
 #include <optional>
 
 #include "row_language/checks/checks.h"
@@ -18,13 +17,10 @@ struct Limit {
   bool IsEquality() const { return value && meets.front() == meets.back(); }
 };
 Limit ReadLimit(const AnalyzedText& text, const Node& condition) {
-  if (condition.kind == Node::Not) {
-    Limit limit = ReadLimit(text, *condition.arguments[0]);
-    std::ranges::transform(limit.meets, limit.meets.begin(), std::logical_not());
-    return limit;
-  }
-  const auto& [first, second, third] = condition.arguments;
-  if (!IsComparison(condition) || text.IsConstant(*first) == text.IsConstant(*second)) return {};
+  const Node* test = &condition;
+  while (test->kind == Node::Not) test = test->arguments[0];
+  const auto& [first, second, third] = test->arguments;
+  if (!IsComparison(*test) || text.IsConstant(*first) == text.IsConstant(*second)) return {};
   const bool isReversed = text.IsConstant(*first);
   return {isReversed ? second : first, isReversed ? first : second, AcceptedOrders(condition, isReversed)};
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <functional>
 #include <regex>
 #include <set>
 
@@ -112,8 +111,7 @@ class NoteFinder {
     if (text.IsConstant(value)) return;
     if (other && !text.IsConstant(*other)) return NoteRounding(test);
     const std::vector<TextView> constants = other ? std::vector{text.Whole(*other)} : text.ElementsOf(test);
-    std::array<bool, 3> accepted = AcceptedOrders(test, place);
-    if (whole.kind == Node::Not) std::ranges::transform(accepted, accepted.begin(), std::logical_not());
+    const std::array<bool, 3> accepted = AcceptedOrders(whole, place);
     if (value.isText) {
       if (other && !other->isText) return NoteNumber(value);
       if (!IsOrder(test)) return NoteTexts(test, value, constants);
