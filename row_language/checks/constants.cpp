@@ -27,7 +27,8 @@ ConstantKind KindOfConstant(TextView written) {
       kTime(R"(-?\d{1,5}(:\d\d)+(\.\d+)?( ?[AaPp]\.?[Mm]\.?)?|\d\d? ?[AaPp][Mm])"),
       kDate(R"(\d+[-/]\d+[-/](19|20)\d\d|\d+[-/](0\d|(19|20)\d\d)|(0\d|(19|20)\d\d)[-/]\d+([-/]\d+)?)"),
       kCalculation(R"(\d+(-\d+)+)"),
-      kTimeOfDay(R"(([ T]([01]?\d|2[0-4])(:[0-5]\d){1,2}(\.\d+)? ?([AaPp][Mm]|Z|[+-]\d\d(:?\d\d)?)?)?)");
+      kDayAndTime(
+          R"([^ T]+([ T]([01]?\d|2[0-4])(:[0-5]\d){1,2}(\.\d+)? ?([AaPp][Mm]|Z|[+-]\d\d(:?\d\d)?)?)?)");
   const TextView text = WithoutParentheses(written), inner = WithoutQuotes(text);
   if (inner.find_first_not_of(U" .") == inner.npos) return Missing;
   if (!IsQuoted(text))
@@ -35,10 +36,8 @@ ConstantKind KindOfConstant(TextView written) {
            : Matches(text, kDate)        ? Written
            : Matches(text, kCalculation) ? Calculation
                                          : Number;
-  if (ReadDay(inner))
-    return Matches(inner.substr(std::min(inner.find_first_of(U" T"), inner.size())), kTimeOfDay) ? Date
-                                                                                                 : Word;
-  return Matches(inner, kTime) ? Time : TextToNumber(ToUtf8(inner)) ? Numeral : Word;
+  if (ReadDay(inner)) return Matches(inner, kDayAndTime) ? Date : Word;
+  return Matches(inner, kTime) ? Time : TextToNumber(inner) ? Numeral : Word;
 }
 
 std::optional<std::pair<Text, Text>> ReadRange(TextView written) {

@@ -131,7 +131,7 @@ class NoteFinder {
     constexpr double kLimit = 1.1;
     constexpr int kWidth = 15;  // hides rounding errors
     const KnownColumn* const column = text.ColumnOf(value);
-    const double number = TextToNumber(ToUtf8(WithoutQuotes(constant))).value_or(0);
+    const double number = TextToNumber(WithoutQuotes(constant)).value_or(0);
     if (column && column->isPercentage && std::abs(number) >= kLimit)
       notes.push_back({Note::SomeRows,
                        column->name + U" contains percentages, where 5% is 0.05." +
@@ -155,7 +155,7 @@ class NoteFinder {
                            : U" or index(#, " + InQuotes(Text(constant) + U':') + U") = 1") +
                       U')',
         U"Texts are compared by their characters, so 10:00 is less than 9:05.", true);
-    const bool isYear = LooksLikeDate(TextToNumber(ToUtf8(constant)).value_or(0));
+    const bool isYear = LooksLikeDate(TextToNumber(constant).value_or(0));
     if (isYear || constant.find_first_of(U"/.-") < constant.size())
       Add(Note::SomeRows, value,
           U"length(#) > 5 and index(#, '/') + index(#, '.') + index(#, '-') > 0 and missing(substr(#, 1, 4) "
