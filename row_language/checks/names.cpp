@@ -118,11 +118,10 @@ void CheckNameAt(const AnalyzedText& text, std::size_t place) {
 // 'unit price' > 3, missing("units")
 void CheckNameInQuotes(const AnalyzedText& text, const Node& literal) {
   const Text name = text.Source().encoding.Decode(literal.text);
-  for (const KnownColumn& column : text.Source().columns) {
-    if (FoldCase(column.name) != FoldCase(name)) continue;
-    if (!IsPlainName(name)) throw Mistake(U"Write this name as ", NameLiteral(column.name), U".");
-    throw Mistake(U"Column names need no quotes.", Instead(name, text.Whole(literal)));
-  }
+  const Symbol* const column = text.Parsed().symbols.Find(name);
+  if (!column || !column->isInput) return;
+  if (!IsPlainName(name)) throw Mistake(U"Write this name as ", NameLiteral(column->name), U".");
+  throw Mistake(U"Column names need no quotes.", Instead(name, text.Whole(literal)));
 }
 
 // (2022 - 2015) / 2015 and 0-4 > 200, if these are columns, but not year = 2022
