@@ -179,18 +179,18 @@ void ExplainFailure(const AnalyzedText& text) {
     throw Mistake(sign->second, U" is unknown.",
                   own.Compiles() ? Instead(sign->first, sign->second) : Text());
   }
-  const std::optional<CompileError>& failure = text.Failure();
-  if (failure && failure->status == QJ_E_WHERE_UNKNOWN_NAME) {
-    const Text name(Lexer(written.substr(failure->position)).Spelling()), own(EquivalentName(name)),
+  const CompileError& failure = *text.Failure();
+  if (failure.status == QJ_E_WHERE_UNKNOWN_NAME) {
+    const Text name(Lexer(written.substr(failure.position)).Spelling()), own(EquivalentName(name)),
         near = own.empty() ? NearestName(name, FunctionNames()) : own;
     throw Mistake(U"There is no function ", name, U".",
                   near.empty() ? Text() : U" Did you mean " + near + U"?");
   }
   // At the word that fails, or beside it. Other errors are about its meaning.
   Token sign, before;
-  for (Lexer lexer(written); failure && failure->message.find(U"expected") != Text::npos;
+  for (Lexer lexer(written); failure.message.find(U"expected") != Text::npos;
        sign = before, before = lexer.Current(), lexer.Next()) {
-    if (lexer.Current().end <= failure->position && lexer.Current().kind != Token::End) continue;
+    if (lexer.Current().end <= failure.position && lexer.Current().kind != Token::End) continue;
     if (before.kind == Token::Number && lexer.Current().Is(","))
       throw Mistake(kSeparators, written.substr(before.position, lexer.Peek().end - before.position));
     for (const Token& token : {lexer.Current(), lexer.Peek(), before}) {
