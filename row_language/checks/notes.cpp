@@ -17,6 +17,10 @@ class NoteFinder {
   NoteFinder(const AnalyzedText& itsText, std::vector<Note>& itsNotes) : text(itsText), notes(itsNotes) {}
 
   void Find() {
+    for (auto node = text.Nodes().rbegin(); node != text.Nodes().rend(); ++node) {  // the outer ones first
+      const bool isNegated = negated.contains(&*node) != (node->kind == Node::Not);
+      if (isNegated) negated.insert(node->arguments.begin(), node->arguments.end());
+    }
     for (const Node& node : text.Nodes()) {
       part = IsComparison(node) ? &node : nullptr;
       if (IsList(node) || IsComparison(node)) NoteTest(node);
@@ -75,7 +79,7 @@ class NoteFinder {
     const auto isText = [](TextView each) {
       return IsQuoted(each) && KindOfConstant(each) != ConstantKind::Missing;
     };
-    const bool excludes = Is(test, Opcode::IsUnequal) != IsNegated(test) && constants.size() <= kMost;
+    const bool excludes = Is(test, Opcode::IsUnequal) != negated.contains(&test) && constants.size() <= kMost;
     for (const TextView each : constants) {
       if (excludes && isText(each)) add(Note::Excluded, each, each);
     }
@@ -91,16 +95,6 @@ class NoteFinder {
     if (&*known == note) return;
     known->rows += U" or " + note->rows;
     notes.pop_back();
-  }
-  bool IsNegated(const Node& test) const {
-    const Node* inner = &test;
-    bool isNegated = false;
-    for (const Node& node : text.Nodes()) {  // from the inner to the outer ones
-      if (std::ranges::count(node.arguments, inner) == 0) continue;
-      isNegated ^= node.kind == Node::Not;
-      inner = &node;
-    }
-    return isNegated;
   }
 
   // A comparison or list.
@@ -182,7 +176,7 @@ class NoteFinder {
                                                                   : ifEqual         ? all
                                                                                     : name + U" >= " + next,
                                                                   whole)),
-        ifGreater != IsNegated(test));  // selects too many rows
+        ifGreater != negated.contains(&test));  // selects too many rows
   }
 
   // profit > 1.250 beside 12000, since nobody writes the last zero of a decimal
@@ -296,8 +290,9 @@ class NoteFinder {
 
   const AnalyzedText& text;
   std::vector<Note>& notes;
-  std::set<const Node*> tested;  // values that may be missing
-  const Node* part = nullptr;    // of the condition, on which notes are added
+  std::set<const Node*> tested;   // values that may be missing
+  std::set<const Node*> negated;  // behind an odd number of `not`
+  const Node* part = nullptr;     // of the condition, on which notes are added
 };
 
 }  // namespace
