@@ -2,7 +2,6 @@
 // for all constants.
 #include <algorithm>
 
-#include "host/api/formats.h"
 #include "row_language/checks/checks.h"
 
 namespace zolt::programs {
