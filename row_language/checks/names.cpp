@@ -132,11 +132,10 @@ void CheckNumbersAsNames(const AnalyzedText& text) {
                areConstant = std::ranges::all_of(node.arguments, isConstant);
     if (!isCalculation && !(areConstant && IsComparison(node))) continue;
     for (const Node* const each : node.arguments) {
-      const KnownColumn* const column =
-          each && each->kind == Node::Number ? ColumnAt(text, each->position) : nullptr;
-      const bool isYear =
-          column && LooksLikeDate(each->number) && (areConstant || !IsSum(node));  // year - 2022
-      if (isYear || (column && !std::ranges::all_of(column->name, IsAsciiDigit)))
+      if (!each || each->kind != Node::Number) continue;
+      const KnownColumn* const column = ColumnAt(text, each->position);
+      const bool isYear = LooksLikeDate(each->number) && (areConstant || !IsSum(node));  // year - 2022
+      if (column && (isYear || !std::ranges::all_of(column->name, IsAsciiDigit)))
         throw Mistake(column->name, U" is also a column. For that, write ", NameLiteral(column->name),
                       U", and for the number, write it with a point and blanks around signs.");
     }

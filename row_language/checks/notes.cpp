@@ -243,14 +243,13 @@ class NoteFinder {
       Add(Note::SomeRows, *each, U"abs(# + 0) >= 2 ** 53",
           U"Calculations lose the last digits of long numbers in " + name + U'.', true);
     }
-    const Node& first = *node.arguments[0];
+    const Node &first = *node.arguments[0], *const second = node.arguments[1];
     if (IsLookup(node))
       Add(Note::NoRow, node, U"not missing(#)", U"No row has a match in " + Text(text.Whole(node)) + U'.');
-    if (IsSum(node) && ColumnAt(text, node.arguments[1]->position) &&
-        LooksLikeDate(node.arguments[1]->number))
+    if (IsSum(node) && ColumnAt(text, second->position) && LooksLikeDate(second->number))
       Add(Note::NoRow, first, U"1583 <= # <= 2100",
-          Text(text.Whole(*node.arguments[1])) + U" is read as a number. For the column, write " +
-              NameLiteral(text.Whole(*node.arguments[1])) + U'.',
+          Text(text.Whole(*second)) + U" is read as a number. For the column, write " +
+              NameLiteral(text.Whole(*second)) + U'.',
           true);
     if (IsOfDates(node) && text.ColumnOf(first) && !text.HasDates(first) && !first.isText)
       Add(Note::NoRow, first, U"year(#) >= 1970", Text(text.Whole(first)) + U" contains numbers, not dates.",
