@@ -156,8 +156,7 @@ class DateFinder {
     TextView any;
     for (const KnownColumn& column : analysis.Source().columns) {
       if (!column.isDate || column.hasTimes != hasTimes) continue;
-      const Symbol* const symbol = analysis.Parsed().symbols.Find(column.name);
-      if (symbol && symbol->isRead) return column.name;
+      if (analysis.Parsed().symbols.Find(column.name)->isRead) return column.name;
       if (!analysis.Source().isStored) any = column.name;
     }
     return any;
