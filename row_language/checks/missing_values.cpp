@@ -51,9 +51,7 @@ class DoubtFinder {
   // decide are left out.
   void Visit(const Node& condition, bool isTrue) {
     deciding.clear();
-    mayAdvise = text.Clause();
     without.clear();
-    with.clear();
     const Text whole = text.InClauses(condition);
     if (whole.empty()) return;  // it depends on other rows or branches
     // With the truth that it needs, if it needs one.
@@ -142,8 +140,8 @@ class DoubtFinder {
   const AnalyzedText& text;
   std::vector<Note>& notes;
   std::unordered_set<const Node*> mayBeMissing;
-  std::map<Text, Text> deciding;  // values that decide the last condition, as written and for clauses
-  bool mayAdvise = false;
+  std::map<Text, Text> deciding;   // values that decide the last condition, as written and for clauses
+  bool mayAdvise = text.Clause();  // on the only condition; programs have several
   AnalyzedText::Replacements without, with;  // comparisons that leave out missing values, or accept them
   std::vector<Text> path;                    // conditions of the branches around a place
 };
