@@ -10,6 +10,7 @@
 #include "host/api/calendar.h"
 #include "host/api/language.h"
 #include "row_language/checks/constants.h"
+#include "row_language/lexer.h"
 
 namespace zolt {
 namespace {

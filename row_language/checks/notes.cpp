@@ -54,8 +54,9 @@ class NoteFinder {
     Text rows;
     for (const QJChar each : clause) rows.append(each == U'#' ? written : Text(1, each));
     const Node* const its = kind == Note::SomeRows && part && text.Clause() ? &text.Located(*part) : nullptr;
-    if (its && its != text.Clause())
-      rows = U'(' + rows + U") and " + text.InClauses(*text.Clause()) + U" ~= " +
+    const Text whole = its ? text.InClauses(*text.Clause()) : Text();
+    if (its != text.Clause() && !whole.empty())
+      rows = U'(' + rows + U") and " + whole + U" ~= " +
              text.InClauses(*text.Clause(), {{its, U"not " + text.InClauses(*its)}});
     return &notes.emplace_back(Note{kind, std::move(sentence), std::move(rows), isHarmful});
   }
