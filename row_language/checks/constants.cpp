@@ -25,17 +25,13 @@ ConstantKind KindOfConstant(TextView written) {
   using enum ConstantKind;
   static const std::regex kCode(R"(0\d+(-\d+)*)"),
       kTime(R"(-?\d{1,5}(:\d\d)+(\.\d+)?( ?[AaPp]\.?[Mm]\.?)?|\d\d? ?[AaPp][Mm])"),
-      kDate(R"(\d+[-/]\d+[-/](19|20)\d\d|\d+[-/](0\d|(19|20)\d\d)|(0\d|(19|20)\d\d)[-/]\d+([-/]\d+)?)"),
-      kCalculation(R"(\d+(-\d+)+)"),
+      kCalculation(R"(\d+(-\d+)+|\d+/\d+/(19|20)\d\d|\d+/(0\d|(19|20)\d\d)|(0\d|(19|20)\d\d)/\d+(/\d+)?)"),
       kDayAndTime(
           R"([^ T]+([ T]([01]?\d|2[0-4])(:[0-5]\d){1,2}(\.\d+)? ?([AaPp][Mm]|Z|[+-]\d\d(:?\d\d)?)?)?)");
   const TextView text = WithoutParentheses(written), inner = WithoutQuotes(text);
   if (inner.find_first_not_of(U" .") == inner.npos) return Missing;
   if (!IsQuoted(text))
-    return Matches(text, kCode)          ? Code
-           : Matches(text, kDate)        ? Written
-           : Matches(text, kCalculation) ? Calculation
-                                         : Number;
+    return Matches(text, kCode) ? Code : Matches(text, kCalculation) ? Calculation : Number;
   if (ReadDay(inner)) return Matches(inner, kDayAndTime) ? Date : Word;
   return Matches(inner, kTime) ? Time : TextToNumber(inner) ? Numeral : Word;
 }

@@ -15,8 +15,7 @@ enum class ConstantKind : std::uint8_t {
   Missing,      // . and ''
   Number,       // 18
   Code,         // 0104, 030-1234
-  Calculation,  // 18-64, 555-1234
-  Written,      // 2024-03, 3/5/2024, 01/24: dates that aren't read as such
+  Calculation,  // 18-64, 555-1234, and dates that aren't read as such: 2024-03, 3/5/2024, 01/24
   Numeral,      // '18'
   Date,         // '2024-03-05'
   Time,         // '9:30'

@@ -11,12 +11,12 @@ enum class Verdict : std::uint8_t { Fine, NoNumber, NoDate, NoTime, NeedsQuotes,
 using enum Verdict;
 
 // What a constant is beside a number, a text, a date, and a date with a time.
-constexpr Verdict kVerdicts[][9] = {
-    // .  18           0104         18-64         2024-03       '18'    '2024-03-05' '9:30'    'East'
-    {Fine, Fine, Fine, IsCalculated, IsCalculated, Fine, NoNumber, NoNumber, NoNumber},
-    {Fine, NeedsQuotes, NeedsQuotes, NeedsQuotes, NeedsQuotes, Fine, Fine, Fine, Fine},
-    {Fine, NoDate, NoDate, NoDate, NoDate, NoDate, Fine, NoDate, NoDate},
-    {Fine, NoDate, NoDate, NoDate, NoDate, NoDate, Fine, NoTime, NoDate},
+constexpr Verdict kVerdicts[][8] = {
+    // .  18           0104         18-64         '18'    '2024-03-05' '9:30'    'East'
+    {Fine, Fine, Fine, IsCalculated, Fine, NoNumber, NoNumber, NoNumber},
+    {Fine, NeedsQuotes, NeedsQuotes, NeedsQuotes, Fine, Fine, Fine, Fine},
+    {Fine, NoDate, NoDate, NoDate, NoDate, Fine, NoDate, NoDate},
+    {Fine, NoDate, NoDate, NoDate, NoDate, Fine, NoTime, NoDate},
 };
 
 // How a value meets another one.
@@ -162,7 +162,7 @@ void CheckAssigned(const AnalyzedText& text, const Node& target, const Node& val
   const ConstantKind kind = KindOfConstant(written);
   if (!column && kind == ConstantKind::Code)
     throw Mistake(written, U" is read as a number.", Instead(InQuotes(written), written));
-  if (!column && kind == ConstantKind::Written && std::ranges::count(written, U'/') == 2)
+  if (!column && kind == ConstantKind::Calculation && std::ranges::count(written, U'/') == 2)
     throw Mistake(written, U" isn't a date. Write dates as '2005-01-31'.");
   if (target.isText && text.HasDates(value)) RefuseAsText(text, value);
   if (text.Source().isStored && target.isText && IsMissingLiteral(value))

@@ -77,14 +77,11 @@ std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Lim
   const auto isText = [](const Node& part) { return part.kind == Node::Text; };
   const Node &x = text.SourceOf(*first.constant), &y = text.SourceOf(*second.constant);
   const Text a(text.Whole(x)), b(text.Whole(y));
-  const auto hasDay = [](const Text& constant) {  // 2024-03-05, but not 2024-3-5
-    constexpr std::size_t kDay = 11;              // characters, with the quote
-    const std::int32_t day = ReadDay(WithoutQuotes(constant)).value_or(0);
-    return constant.substr(0, kDay) == QuotedDay(day).substr(0, kDay);
-  };
+  // As 2024-03-05, but not as 2024-3-5.
+  const auto isDate = [](const Text& constant) { return QuoteDates(WithoutQuotes(constant)) == constant; };
   const bool areEqualities = first.IsEquality() && second.IsEquality(),
              areAlike = a.size() == b.size() && a.find(U'T') == b.find(U'T'),
-             areInOrder = areAlike && (first.value->isText || (hasDay(a) && hasDay(b))),
+             areInOrder = areAlike && (first.value->isText || (isDate(a) && isDate(b))),
              areTexts = isText(x) && isText(y) && (areEqualities || areInOrder),
              areNumbers = !HasPart(x, isText) && !HasPart(y, isText);
   const std::optional<bool> isLess = areTexts || areNumbers ? FindTruth(text, a + U" < " + b) : std::nullopt;

@@ -39,14 +39,11 @@ Text EssenceOf(TextView text) {
 
 // Whether a text is what a pattern such as Ea%, *ast or %as% means.
 bool Matches(const Text& pattern, const Text& text) {
-  constexpr TextView kAny = U"%*";
-  const std::size_t begin = pattern.find_first_not_of(kAny), end = pattern.find_last_not_of(kAny) + 1;
-  if (begin == pattern.npos || end - begin == pattern.size()) return false;
-  const Text part = pattern.substr(begin, end - begin);
-  const std::size_t at = begin == 0              ? 0
-                         : end == pattern.size() ? text.size() - std::min(part.size(), text.size())
-                                                 : text.find(part);
-  return at != text.npos && text.compare(at, part.size(), part) == 0;
+  const auto isAny = [](QJChar each) { return each == U'%' || each == U'*'; };
+  Text part = pattern;
+  return std::erase_if(part, isAny) > 0 && !part.empty() && text.find(part) != text.npos &&
+         (isAny(pattern.front()) || text.starts_with(part)) &&
+         (isAny(pattern.back()) || text.ends_with(part));
 }
 
 // Whether one letter is missing, added or another one, or two are turned. Another letter makes another word
