@@ -36,7 +36,7 @@ ConstantKind KindOfConstant(TextView written) {
   return Matches(inner, kTime) ? Time : TextToNumber(inner) ? Numeral : Word;
 }
 
-std::optional<std::pair<Text, Text>> ReadRange(TextView written) {
+Text ReadRange(TextView value, TextView written) {
   static const std::regex kRange(R"((-?[\d.]+)-(-?[\d.]+))");
   std::string text = ToUtf8(WithoutParentheses(written).substr(0, kMost));
   std::erase(text, ' ');
@@ -44,7 +44,7 @@ std::optional<std::pair<Text, Text>> ReadRange(TextView written) {
   if (!std::regex_match(text, parts, kRange)) return {};
   const std::optional<double> from = TextToNumber(parts.str(1)), to = TextToNumber(parts.str(2));
   if (!from || !to || *from >= *to) return {};
-  return std::pair(FromAscii(parts.str(1)), FromAscii(parts.str(2)));
+  return FromAscii(parts.str(1)) + U" <= " + Text(value) + U" <= " + FromAscii(parts.str(2));
 }
 
 bool HasRange(std::span<const TextView> elements) {

@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <optional>
 #include <span>
-#include <utility>
 
 #include "host/api/text.h"
 
@@ -24,8 +23,8 @@ enum class ConstantKind : std::uint8_t {
 // What a constant is, with the quotes and parentheses around it.
 ConstantKind KindOfConstant(TextView written);
 
-// The limits of a range such as 18-64 or -5 - 5.
-std::optional<std::pair<Text, Text>> ReadRange(TextView written);
+// The condition that a value is in a range such as 18-64 or -5 - 5. Empty for other texts.
+Text ReadRange(TextView value, TextView written);
 // Whether a list has a range or calculation, which the parser reads as several elements: 18-64
 bool HasRange(std::span<const TextView> elements);
 

@@ -34,9 +34,8 @@ DateKind DatesOf(const AnalyzedText& text, const Node& value) {
 
 // age = 18-64
 void CheckRange(const TextView value, TextView constant, const Meeting& how) {
-  const auto range = how.whole.empty() || how.isOrder ? std::nullopt : ReadRange(constant);
-  if (!range) return;
-  const Text all = range->first + U" <= " + Text(value) + U" <= " + range->second;
+  const Text all = how.whole.empty() || how.isOrder ? Text() : ReadRange(value, constant);
+  if (all.empty()) return;
   throw Mistake(constant, U" is read as a calculation.",
                 Instead(how.isNegated ? U"not (" + all + U')' : all, how.whole));
 }
@@ -108,8 +107,6 @@ void CheckPair(const AnalyzedText& text, const Node& value, const Node& other, c
   const bool isDateAlone = DatesOf(text, value) != DateKind::None && DatesOf(text, other) == DateKind::None;
   if (!isDateAlone || text.IsEmptyColumn(other)) return;
   const TextView date = text.Whole(value), name = text.Whole(other);
-  if (other.isText && other.kind == Node::Variable && !text.ColumnOf(other))
-    throw Mistake(name, U" contains text. To make it a date, begin with: ", name, U" = ", date, U";");
   if (other.isText && !how.whole.empty()) RefuseAsText(text, value);
   if (other.isText || IsNumber(text, other))
     throw Mistake(date, U" is a date, but ", name, other.isText ? U" is a text." : U" is a number.");

@@ -6,20 +6,6 @@
 #include "row_language/where.h"
 
 namespace zolt::programs {
-namespace {
-
-void Check(const AnalyzedText& text) {
-  if (!text.Compiles()) return ExplainFailure(text);
-  if (text.Dates().mistake) throw Mistake(*text.Dates().mistake);
-  CheckNames(text);
-  if (!text.IsNew()) return;
-  CheckNumbersAsNames(text);
-  CheckFunctions(text);
-  CheckKinds(text);
-  CheckLogic(text);
-}
-
-}  // namespace
 
 Text Instead(TextView better, TextView written) {
   if (written.find(U';') != written.npos) return {};  // of several statements
@@ -61,13 +47,23 @@ bool ParsedText::UsesAutomatic(TextView variable) const {
   return symbol && symbol->isAutomatic && !symbol->isInput;
 }
 
-std::optional<Text> ParsedText::FindMistake() const {
-  try {
-    Check(*analysis);
-  } catch (Mistake& mistake) {
-    return std::move(mistake.sentence);
-  } catch (const CompileError&) {  // unterminated quotes or comments
+std::optional<Text> ParsedText::FindMistake() const try {
+  const AnalyzedText& text = *analysis;
+  if (!text.Compiles()) {
+    ExplainFailure(text);
+    return {};
   }
+  if (text.Dates().mistake) return text.Dates().mistake;
+  CheckNames(text);
+  if (!text.IsNew()) return {};
+  CheckNumbersAsNames(text);
+  CheckFunctions(text);
+  CheckKinds(text);
+  CheckLogic(text);
+  return {};
+} catch (const Mistake& mistake) {
+  return mistake.sentence;
+} catch (const CompileError&) {  // unterminated quotes or comments
   return {};
 }
 

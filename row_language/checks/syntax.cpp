@@ -168,12 +168,12 @@ void ExplainFailure(const AnalyzedText& text) {
   constexpr std::size_t kLongest = 5000;  // characters; longer texts have been generated
   const TextView written = text.Written();
   if (written.size() > kLongest) return;
+  const Equivalent* sign = nullptr;
   for (Lexer lexer(written); lexer.Current().kind != Token::End; lexer.Next()) {
     if (lexer.Current().kind != Token::TextLiteral) CheckNameAt(text, lexer.Current().position);
+    if (!sign) sign = Find(kSigns, written, lexer.Current());
   }
-  for (Lexer lexer(written); lexer.Current().kind != Token::End; lexer.Next()) {
-    const Equivalent* const sign = Find(kSigns, written, lexer.Current());
-    if (!sign) continue;
+  if (sign) {
     const AnalyzedText own(WithOwnSigns(text.Source()));
     if (!own.Compiles()) ExplainFailure(own);
     throw Mistake(sign->second, U" is unknown.",
@@ -187,16 +187,16 @@ void ExplainFailure(const AnalyzedText& text) {
                   near.empty() ? Text() : U" Did you mean " + near + U"?");
   }
   // At the word that fails, or beside it. Other errors are about its meaning.
-  Token sign, before;
+  Token first, before;
   for (Lexer lexer(written); failure.message.find(U"expected") != Text::npos;
-       sign = before, before = lexer.Current(), lexer.Next()) {
+       first = before, before = lexer.Current(), lexer.Next()) {
     if (lexer.Current().end <= failure.position && lexer.Current().kind != Token::End) continue;
     if (before.kind == Token::Number && lexer.Current().Is(","))
       throw Mistake(kSeparators, written.substr(before.position, lexer.Peek().end - before.position));
     for (const Token& token : {lexer.Current(), lexer.Peek(), before}) {
       if (const Equivalent* const phrase = Find(kPhrases, written, token)) throw Mistake(phrase->first);
     }
-    const bool isOperand = sign.kind == Token::Symbol || sign.Is("and") || sign.Is("or");
+    const bool isOperand = first.kind == Token::Symbol || first.Is("and") || first.Is("or");
     if (!isOperand || text.Source().purpose != Purpose::Clause || before.kind != Token::Name ||
         lexer.Current().kind != Token::Name)
       return;

@@ -336,7 +336,7 @@ TEST(Mistakes, InKindsOfValuesAreExplained) {
       {U"when = at + 3600",
        U"when contains dates without times. Write floor((at + 3600) / 86400) instead of at + 3600."},
       {U"if price > 1 then d = '2005-01-31'; if when < d then ok = 1",
-       U"d contains text. To make it a date, begin with: d = when;"},
+       U"when is a date, not a text. For its text, write for example: put(when, E8601DA10.)"},
       {U"if price > 1 then t = 'a'; else t = at",
        U"at is a date, not a text. For its text, write for example: put(at, E8601DT19.)"},
       {U"ok = price < when < at",
