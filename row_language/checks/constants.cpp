@@ -36,25 +36,6 @@ ConstantKind KindOfConstant(TextView written) {
   return Matches(inner, kTime) ? Time : TextToNumber(inner) ? Numeral : Word;
 }
 
-Text ReadRange(TextView value, TextView written) {
-  static const std::regex kRange(R"((-?[\d.]+)-(-?[\d.]+))");
-  std::string text = ToUtf8(WithoutParentheses(written).substr(0, kMost));
-  std::erase(text, ' ');
-  std::smatch parts;
-  if (!std::regex_match(text, parts, kRange)) return {};
-  const std::optional<double> from = TextToNumber(parts.str(1)), to = TextToNumber(parts.str(2));
-  if (!from || !to || *from >= *to) return {};
-  return FromAscii(parts.str(1)) + U" <= " + Text(value) + U" <= " + FromAscii(parts.str(2));
-}
-
-bool HasRange(std::span<const TextView> elements) {
-  static const std::regex kJoined(R"(|\+|-| +[-+] +| */ *)");
-  const auto areJoined = [](TextView first, TextView second) {
-    return std::regex_match(ToUtf8(TextView(first.end(), second.begin())), kJoined);
-  };
-  return std::ranges::adjacent_find(elements, areJoined) != elements.end();
-}
-
 TextView WithoutParentheses(TextView text) {
   for (;;) {
     text = TrimRight(text.substr(std::min(text.find_first_not_of(U' '), text.size())));

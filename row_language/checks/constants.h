@@ -4,7 +4,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <span>
 
 #include "host/api/text.h"
 
@@ -22,11 +21,6 @@ enum class ConstantKind : std::uint8_t {
 };
 // What a constant is, with the quotes and parentheses around it.
 ConstantKind KindOfConstant(TextView written);
-
-// The condition that a value is in a range such as 18-64 or -5 - 5. Empty for other texts.
-Text ReadRange(TextView value, TextView written);
-// Whether a list has a range or calculation, which the parser reads as several elements: 18-64
-bool HasRange(std::span<const TextView> elements);
 
 inline bool IsQuoted(TextView text) { return text.starts_with(U'\'') || text.starts_with(U'"'); }
 inline TextView WithoutQuotes(TextView text) {

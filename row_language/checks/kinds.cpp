@@ -1,7 +1,9 @@
 // Finds values that can't be meant beside each other, such as a number beside a date. One table decides that
 // for all constants.
 #include <algorithm>
+#include <regex>
 
+#include "host/api/formats.h"
 #include "row_language/checks/checks.h"
 
 namespace zolt::programs {
@@ -32,10 +34,16 @@ DateKind DatesOf(const AnalyzedText& text, const Node& value) {
   return column ? UnitOf(*column).kind : text.DatesOf(value);
 }
 
-// age = 18-64
+// age = 18-64, income = -5 - 5
 void CheckRange(const TextView value, TextView constant, const Meeting& how) {
-  const Text all = how.whole.empty() || how.isOrder ? Text() : ReadRange(value, constant);
-  if (all.empty()) return;
+  static const std::regex kRange(R"((-?[\d.]{1,20})-(-?[\d.]{1,20}))");
+  std::string text = ToUtf8(WithoutParentheses(constant));
+  std::erase(text, ' ');
+  std::smatch parts;
+  if (how.whole.empty() || how.isOrder || !std::regex_match(text, parts, kRange)) return;
+  const std::optional<double> from = TextToNumber(parts.str(1)), to = TextToNumber(parts.str(2));
+  if (!from || !to || *from >= *to) return;
+  const Text all = FromAscii(parts.str(1)) + U" <= " + Text(value) + U" <= " + FromAscii(parts.str(2));
   throw Mistake(constant, U" is read as a calculation.",
                 Instead(how.isNegated ? U"not (" + all + U')' : all, how.whole));
 }
@@ -120,7 +128,13 @@ void CheckList(const AnalyzedText& text, const Node& list) {
                      elements.back().end());  // with their signs
   const Node& whole = text.Located(list);
   const Meeting how{text.Whole(whole), whole.kind == Node::Not};
-  if (HasRange(elements)) {
+  const auto areJoined = [](TextView before,
+                            TextView each) {  // 18-64, which the parser reads as two elements
+    constexpr std::size_t kLongest = 9;
+    static const std::regex kSign(R"(|\+|-| +[-+] +| */ *)");
+    return std::regex_match(ToUtf8(TextView(before.end(), each.begin()).substr(0, kLongest)), kSign);
+  };
+  if (std::ranges::adjacent_find(elements, areJoined) != elements.end()) {
     CheckRange(text.Whole(value), all, how);
     throw Mistake(U"A list can't contain ranges or calculations: (", all, U")");
   }

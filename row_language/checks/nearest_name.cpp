@@ -1,7 +1,6 @@
 #include "row_language/checks/nearest_name.h"
 
 #include <algorithm>
-#include <array>
 #include <optional>
 #include <set>
 #include <string>
@@ -59,13 +58,14 @@ bool IsMistyped(const Text& typed, const Text& words) {
          (a.size() + b.size() == 1 || isOther || isTurned);
 }
 
-// Whether the words of a text have the numbers of a date, as those of Fri 01.03.2024 do.
+// Whether the words of a text have the numbers of a date, as those of Fri 01.03.2024 and 3/1/24 do.
 bool HasNumbersOf(std::int32_t day, const Text& words) {
   const CalendarDate date = CalendarDateOf(day);
-  return std::ranges::all_of(std::array{date.year, date.month, date.day}, [&](std::int32_t number) {
+  const auto has = [&](std::int32_t number) {
     const Text digits = FromAscii(std::to_string(number)) + U' ';
     return words.find(U' ' + digits) != words.npos || words.find(U" 0" + digits) != words.npos;
-  });
+  };
+  return (has(date.year) || has(date.year % 100)) && has(date.month) && has(date.day);
 }
 
 }  // namespace

@@ -68,6 +68,7 @@ TEST(NearestName, KnowsWhatPeopleWriteInSeveralWays) {
       {U"2024-01-01", U"2024-01-02", false},
       {U"2024-03-01", U"Fri 01.03.2024", true},
       {U"2024-03-01", U"Fri 1.3.2024", true},
+      {U"2024-03-01", U"3/1/24", true},
       {U"2024-03-01", U"Mon 01.04.2024", false},
       {U"2024-03-01", U"2024-03-11", false},
   };
