@@ -1,6 +1,7 @@
 #include "programs/commands/row_notes.h"
 
 #include <algorithm>
+#include <regex>
 #include <set>
 #include <stdexcept>
 
@@ -98,10 +99,13 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
       std::string sentence = Describe(note, count);
       if (!note.column.empty()) {
         std::set<std::string> first = ReadFirstTexts(server, rows.table, note.column);
-        if (isExcluded)  // also in later rows
+        static const std::regex kWord("[1-9A-Za-z][0-9A-Za-z]{0,20}");
+        const std::string constant = Encode(note.constant);
+        std::smatch word;
+        if (isExcluded && std::regex_search(constant, word, kWord))  // also in later rows
           first.merge(ReadFirstTexts(server, rows.table, note.column,
-                                     "upper(" + Encode(GenerateNLiteral(note.column)) + ") = upper('" +
-                                         Encode(DupSingleQuote(note.constant)) + "')"));
+                                     "index(upper(" + Encode(GenerateNLiteral(note.column)) + "), upper('" +
+                                         word.str() + "')) > 0"));
         std::vector<Text> texts = Decode(std::vector(first.begin(), first.end()));
         const auto isOther = [&](const Text& text) {  // of city <> 'bonn' and city <> 'Bonn'
           return !MeansSame(note.constant, text) || std::ranges::any_of(notes, [&](const Note& each) {
@@ -110,7 +114,8 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
         };
         if (isExcluded) std::erase_if(texts, isOther);
         if (isExcluded && texts.empty()) continue;
-        sentence += DescribeTexts(texts, isExcluded ? texts.front() : NearestName(note.constant, texts));
+        const bool areSeveral = isExcluded && texts.size() > 1;
+        sentence += DescribeTexts(texts, areSeveral ? Text() : NearestName(note.constant, texts));
       }
       sentence = WithoutControls(sentence);
       if (note.kind == Note::CutOff && use != UseOfRows::Loaded) throw std::runtime_error(sentence);

@@ -131,7 +131,7 @@ void CheckList(const AnalyzedText& text, const Node& list) {
   const auto areJoined = [](TextView before,
                             TextView each) {  // 18-64, which the parser reads as two elements
     constexpr std::size_t kLongest = 9;
-    static const std::regex kSign(R"(|\+|-| +[-+] +| */ *)");
+    static const std::regex kSign(R"(| *[-+] +|[-+]| */ *)");
     return std::regex_match(ToUtf8(TextView(before.end(), each.begin()).substr(0, kLongest)), kSign);
   };
   if (std::ranges::adjacent_find(elements, areJoined) != elements.end()) {

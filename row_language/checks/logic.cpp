@@ -36,7 +36,8 @@ const Node& ConditionBefore(const AnalyzedText& text, const Node& joined) {
 // Columns of 0 and 1 are conditions, and so are these numbers. Sums are only if they count conditions.
 bool MayBeCondition(const AnalyzedText& text, const Node& node) {
   if (text.IsConstant(node)) return node.kind == Node::Number && (node.number == 0 || node.number == 1);
-  return !node.isText && !text.HasDates(node) && (!IsCalculation(node) || HasPart(node, IsTruth));
+  return !node.isText && !text.HasDates(node) &&
+         ((!IsCalculation(node) && !IsOfDates(node)) || HasPart(node, IsTruth));
 }
 
 void CheckCondition(const AnalyzedText& text, const Node& operand) {
@@ -74,17 +75,20 @@ void CheckElement(const AnalyzedText& text, const Node& joined) {
 // The order of the constants of two limits. Texts have that of their characters only if they are equally
 // long, and dates such as '2024-03-01' + 7 aren't read here.
 std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Limit& second) {
-  const auto isText = [](const Node& part) { return part.kind == Node::Text; };
-  const Node &x = text.SourceOf(*first.constant), &y = text.SourceOf(*second.constant);
-  const Text a(text.Whole(x)), b(text.Whole(y));
-  // As 2024-03-05, but not as 2024-3-5.
-  const auto isDate = [](const Text& constant) { return QuoteDates(WithoutQuotes(constant)) == constant; };
-  const bool areEqualities = first.IsEquality() && second.IsEquality(),
-             areAlike = a.size() == b.size() && a.find(U'T') == b.find(U'T'),
-             areInOrder = areAlike && (first.value->isText || (isDate(a) && isDate(b))),
-             areTexts = isText(x) && isText(y) && (areEqualities || areInOrder),
-             areNumbers = !HasPart(x, isText) && !HasPart(y, isText);
-  const std::optional<bool> isLess = areTexts || areNumbers ? FindTruth(text, a + U" < " + b) : std::nullopt;
+  const auto read = [&](const Limit& limit) {  // as the value is compared with it
+    const Node& constant = text.SourceOf(*limit.constant);
+    const auto isText = [](const Node& part) { return part.kind == Node::Text; };
+    const Text whole(text.Whole(constant));
+    if (!isText(constant) || limit.value->isText)
+      return HasPart(constant, isText) == isText(constant) ? whole : Text();
+    return KindOfConstant(whole) == ConstantKind::Numeral ? Text(WithoutQuotes(whole))
+                                                          : QuoteDates(WithoutQuotes(whole));
+  };
+  const Text a = read(first), b = read(second);
+  const bool areAlike = a.size() == b.size() && a.find(U'T') == b.find(U'T');
+  if (IsQuoted(a) && !areAlike && !(first.IsEquality() && second.IsEquality())) return {};
+  const std::optional<bool> isLess =
+      IsQuoted(a) == IsQuoted(b) ? FindTruth(text, a + U" < " + b) : std::nullopt;
   if (!isLess) return {};
   return *isLess ? -1 : *FindTruth(text, a + U" > " + b);
 }

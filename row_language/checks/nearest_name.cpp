@@ -9,7 +9,6 @@
 #include "host/api/calendar.h"
 #include "host/api/language.h"
 #include "row_language/checks/constants.h"
-#include "row_language/lexer.h"
 
 namespace zolt {
 namespace {
@@ -27,22 +26,32 @@ Text WordsOf(TextView name) {
   return words;
 }
 
-// Without what people write in several ways: Type 1 and type-1, 7 and 0007, 12:15 and 12:15:00.
+Text LettersOf(TextView text) {  // and digits
+  Text letters = WordsOf(text);
+  std::erase(letters, U' ');
+  return letters;
+}
+
+// Without what people write in several ways: Type 1 and type-1, 7 and 0007, 12:15 and 12:15:00. But signs at
+// the ends count, as in -20, A+ and C#.
 Text EssenceOf(TextView text) {
   constexpr std::size_t kTime = 8;
-  Text essence = WordsOf(text.size() == kTime && text.ends_with(U":00") ? text.substr(0, kTime - 3) : text);
-  std::erase(essence, U' ');
-  const std::size_t first = essence.find_first_not_of(U'0');
-  return first == essence.npos ? essence.substr(0, 1) : essence.substr(first);
+  const Text letters =
+      LettersOf(text.size() == kTime && text.ends_with(U":00") ? text.substr(0, kTime - 3) : text);
+  if (letters.empty()) return {};
+  Text essence = letters.substr(std::min(letters.find_first_not_of(U'0'), letters.size() - 1));
+  for (const QJChar end : {text.front(), text.back()})
+    essence.append(TextView(U"+-#").find(end) != text.npos, end);
+  return essence;
 }
 
 // Whether a text is what a pattern such as Ea%, *ast or %as% means.
-bool Matches(const Text& pattern, const Text& text) {
+bool Matches(TextView pattern, TextView text) {
   const auto isAny = [](QJChar each) { return each == U'%' || each == U'*'; };
-  Text part = pattern;
-  return std::erase_if(part, isAny) > 0 && !part.empty() && text.find(part) != text.npos &&
-         (isAny(pattern.front()) || text.starts_with(part)) &&
-         (isAny(pattern.back()) || text.ends_with(part));
+  const Text part = LettersOf(pattern), its = LettersOf(text);
+  return std::ranges::any_of(pattern, isAny) && std::ranges::none_of(text, isAny) && !part.empty() &&
+         its.find(part) != its.npos && (isAny(pattern.front()) || its.starts_with(part)) &&
+         (isAny(pattern.back()) || its.ends_with(part));
 }
 
 // Whether one letter is missing, added or another one, or two are turned. Another letter makes another word
@@ -71,18 +80,18 @@ bool HasNumbersOf(std::int32_t day, const Text& words) {
 }  // namespace
 
 bool MeansSame(TextView typed, TextView name) {
-  static const std::set<Text> kTruths[] = {{U"yes", U"true", U"y", U"1"}, {U"no", U"false", U"n", U"0"}};
+  static const std::set<Text> kTruths[] = {
+      {U"yes", U"true", U"y"}, {U"yes", U"true", U"1"}, {U"no", U"false", U"n"}, {U"no", U"false", U"0"}};
   const Text word = EssenceOf(typed), its = EssenceOf(name);
   const auto hasBoth = [&](const auto& truth) { return truth.contains(word) && truth.contains(its); };
   const std::optional<std::int32_t> day = programs::ReadDay(name) ? std::nullopt : programs::ReadDay(typed);
-  return (!word.empty() && word == its) || std::ranges::any_of(kTruths, hasBoth) ||
-         Matches(programs::FoldCase(typed), programs::FoldCase(name)) ||
+  return (!word.empty() && word == its) || std::ranges::any_of(kTruths, hasBoth) || Matches(typed, name) ||
          (day && HasNumbersOf(*day, WordsOf(name)));
 }
 
 Text NearestName(TextView word, std::span<const Text> names) {
   const Text typed = WordsOf(word);
-  if (typed == U" ") return {};
+  if (typed == U" " || programs::ReadDay(word)) return {};  // 02.03.2024 may be another day
   std::vector<Text> similar;
   for (const Text& name : names) {
     const Text words = WordsOf(name);

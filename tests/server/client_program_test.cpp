@@ -2150,7 +2150,8 @@ TEST_F(ClientProgram, TellsThatDatesAreTexts) {
       file + "; zolt load " + file + " dated");
   const std::pair<std::string, std::string> kDated[] = {
       {"version = '1.10.12'", "1\n"},
-      {"paid = '2025-11-28'", "No row has paid = '2025-11-28'. Did you mean 28/11/25?\n0\n"},
+      {"paid = '2025-11-28'",
+       "No row has paid = '2025-11-28'. It has texts such as 02/12/25, 28/11/25, k.A..\n0\n"},
       {"paid in ('28/11/25' '29/11/25')", "1\n"},
       {"at <= '2024-04-01'", "3\n"},
       {"at <= '2024-03-31'",

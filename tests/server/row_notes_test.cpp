@@ -231,12 +231,16 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
   }
 }
 
-// The table is sorted by town.
+// The table is sorted by code.
 TEST_F(RowNotes, FindTextsThatMeanTheSameInLaterRows) {
-  Run("(echo town; yes Aachen | head -1500; echo Bonn; echo Ulm) > " + file + "; zolt load " + file +
-      " towns");
-  EXPECT_EQ(Run("zolt purge-rows towns --where \"town <> 'bonn'\"").text,
-            "No row has town = 'bonn'. Did you mean Bonn?\nNothing was changed.\n");
+  Run("(echo code; yes 0020 | head -1500; echo 0107; echo B12; echo b-12; echo Ulm) > " + file +
+      "; zolt load " + file + " t --text code --replace");
+  const std::pair<std::string, std::string> kCases[] = {{"ulm", "Did you mean Ulm?"},
+                                                        {"107", "Did you mean 0107?"},
+                                                        {"b 12", "It has texts such as B12, b-12."}};
+  for (const auto& [constant, advice] : kCases)
+    EXPECT_EQ(Run("zolt purge-rows t --where \"code <> '" + constant + "'\"").text,
+              "No row has code = '" + constant + "'. " + advice + "\nNothing was changed.\n");
 }
 
 TEST_F(RowNotes, AreNotPrintedForCorrectPrograms) {
