@@ -35,9 +35,8 @@ Text LettersOf(TextView text) {  // and digits
 // Without what people write in several ways: Type 1 and type-1, 7 and 0007, 12:15 and 12:15:00. But signs at
 // the ends count, as in -20, A+ and C#.
 Text EssenceOf(TextView text) {
-  constexpr std::size_t kTime = 8;
-  const Text letters =
-      LettersOf(text.size() == kTime && text.ends_with(U":00") ? text.substr(0, kTime - 3) : text);
+  const bool hasSeconds = std::ranges::count(text, U':') == 2 && text.ends_with(U":00");
+  const Text letters = LettersOf(text.substr(0, text.size() - (hasSeconds ? 3 : 0)));
   if (letters.empty()) return {};
   Text essence = letters.substr(std::min(letters.find_first_not_of(U'0'), letters.size() - 1));
   for (const QJChar end : {text.front(), text.back()})

@@ -43,6 +43,7 @@ TEST(NearestName, KnowsWhatPeopleWriteInSeveralWays) {
       {U"NewYork", U"new york", true},
       {U"7", U"0007", true},
       {U"12:15", U"12:15:00", true},
+      {U"161:32:00", U"161:32", true},
       {U"yes", U"TRUE", true},
       {U"no", U"False", true},
       {U"Ea%", U"East", true},
