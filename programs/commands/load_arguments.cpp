@@ -36,7 +36,7 @@ void AddFileFormat(CLI::App& command, FileFormat& format) {
 LoadOptions LoadArguments::Options() const {
   LoadOptions options = FileFormat::Options();
   options.texts = texts;
-  options.where = Decode(where);
+  options.where = MarkLineBreaks(Decode(where));
   options.readWhere = [written = options.where](const qjVarList& columns) {
     SourceText source{.text = written,
                       .purpose = Purpose::Clause,

@@ -137,7 +137,7 @@ std::optional<Text> AnalyzedText::WithColumns(const Node& value, const Replaceme
   if (const auto whole = replaced.find(&value); whole != replaced.end()) return whole->second;
   const TextView whole = Whole(value);
   if (whole.empty()) return Text();
-  if (whole.find(U';') != whole.npos) return {};  // select (x); when (5)
+  if (!clause && whole.find(U';') != whole.npos) return {};  // select (x); when (5)
   Text all;
   const QJChar* done = whole.data();
   bool isShort = true;

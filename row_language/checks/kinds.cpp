@@ -115,6 +115,8 @@ void CheckPair(const AnalyzedText& text, const Node& value, const Node& other, c
   const bool isDateAlone = DatesOf(text, value) != DateKind::None && DatesOf(text, other) == DateKind::None;
   if (!isDateAlone || text.IsEmptyColumn(other)) return;
   const TextView date = text.Whole(value), name = text.Whole(other);
+  if (other.isText && other.kind == Node::Variable && !text.ColumnOf(other))
+    throw Mistake(name, U" contains text. To make it a date, begin with: ", name, U" = ", date, U";");
   if (other.isText && !how.whole.empty()) RefuseAsText(text, value);
   if (other.isText || IsNumber(text, other))
     throw Mistake(date, U" is a date, but ", name, other.isText ? U" is a text." : U" is a number.");

@@ -117,7 +117,8 @@ void CheckOperator(const AnalyzedText& text, const Node& joined) {
 // (price and cost) > 3, select (price); when (price > 3)
 void CheckTruth(const AnalyzedText& text, const Node& test) {
   for (const auto& [truth, other] : BothOrders(test)) {
-    if (IsTruth(*truth) && !text.IsConstant(*other) && text.Whole(test).find(U';') != TextView::npos)
+    if (IsTruth(*truth) && !text.IsConstant(*other) && !text.Clause() &&
+        text.Whole(test).find(U';') != TextView::npos)
       throw Mistake(U"Conditions in when (...) need a \"select;\" without a value.");
     const bool isOther = other->kind == Node::Number && other->number != 0 && other->number != 1;
     if (IsTruth(*truth) && isOther && !IsMissingLiteral(*other))

@@ -128,10 +128,10 @@ class NoteFinder {
     const KnownColumn* const column = text.ColumnOf(value);
     const double number = TextToNumber(WithoutQuotes(constant)).value_or(0);
     if (column && column->isPercentage && std::abs(number) >= kLimit)
-      notes.push_back({Note::SomeRows,
+      notes.push_back({Note::NoRow,
                        column->name + U" contains percentages, where 5% is 0.05." +
                            Instead(FromAscii(NumberToText(number / 100, kWidth)), constant),
-                       U"1", true});
+                       U"abs(" + NameLiteral(column->name) + U") >= 1.1", true});
   }
 
   // opens >= '9:30' beside 10:00, paid < '2024-03-05' beside 05/03/24
@@ -150,13 +150,15 @@ class NoteFinder {
                            : U" or index(#, " + InQuotes(Text(constant) + U':') + U") = 1") +
                       U')',
         U"Texts are compared by their characters, so 10:00 is less than 9:05.", true);
+    const KnownColumn* const column = text.ColumnOf(value);
+    const auto isSign = [](QJChar each) { return each == U'/' || each == U'.' || each == U'-'; };
     const bool isYear = LooksLikeDate(TextToNumber(constant).value_or(0));
-    if (isYear || constant.find_first_of(U"/.-") < constant.size())
+    if (column && (isYear || std::ranges::count_if(constant, isSign) > 1))
       Add(Note::SomeRows, value,
           U"length(#) > 5 and index(#, '/') + index(#, '.') + index(#, '-') > 0 and missing(substr(#, 1, 4) "
           U"+ 0)",
           U"Texts are compared by their characters. To compare dates, load the table with --date " +
-              (text.ColumnOf(value) ? text.ColumnOf(value)->name : U"COLUMN") + U'.',
+              column->name + U'.',
           true);
   }
 
@@ -204,10 +206,9 @@ class NoteFinder {
     if (!areNumbers || other.empty() ||
         !(HasPart(text.SourceOf(first), isInexact) || HasPart(text.SourceOf(second), isInexact)))
       return;
-    const Text difference = Is(test, Opcode::IsGreater, Opcode::IsLessOrEqual)   ? U"# - " + other
-                            : Is(test, Opcode::IsLess, Opcode::IsGreaterOrEqual) ? other + U" - #"
-                                                                                 : U"abs(# - " + other + U')';
-    Add(Note::SomeRows, first, U"0 < " + difference + U" < 1e-12 * abs(" + other + U')',
+    Add(Note::SomeRows, first,
+        U"0 < abs(# - " + other + U") < 1e-12 * abs(" + other + U") and " + text.InClauses(test) +
+            (AcceptedOrders(test, 0)[1] ? U" = 0" : U" = 1"),
         U"Some values differ only by rounding errors. To treat them as equal, round both sides: round(" +
             Text(text.Whole(first)) + U", 0.01)",
         true);
@@ -303,11 +304,11 @@ namespace zolt {
 using namespace programs;
 
 std::vector<Note> ParsedText::FindNotes() const {
-  constexpr std::size_t kLongest = 100'000;  // characters
+  constexpr std::size_t kMost = 30'000;  // longer texts have been generated
   std::vector<Note> notes;
-  if (!analysis->Compiles() || !analysis->IsNew() || Source().text.size() > kLongest) return notes;
-  FindDoubts(*analysis, notes);
+  if (!analysis->Compiles() || !analysis->IsNew() || analysis->Nodes().size() > kMost) return notes;
   NoteFinder(*analysis, notes).Find();
+  FindDoubts(*analysis, notes);  // whose advice is right only if there is no other note
   return notes;
 }
 

@@ -196,13 +196,11 @@ void ExplainFailure(const AnalyzedText& text) {
     for (const Token& token : {lexer.Current(), lexer.Peek(), before}) {
       if (const Equivalent* const phrase = Find(kPhrases, written, token)) throw Mistake(phrase->first);
     }
-    const bool isOperand = first.kind == Token::Symbol || first.Is("and") || first.Is("or");
-    if (!isOperand || text.Source().purpose != Purpose::Clause || before.kind != Token::Name ||
-        lexer.Current().kind != Token::Name)
-      return;
+    const bool isOperand = first.kind == Token::Symbol || first.Is("and") || first.Is("or"),
+               areNames = before.kind == Token::Name && lexer.Current().kind == Token::Name;
+    if (!isOperand || !areNames || text.Source().purpose != Purpose::Clause) return;
     const auto isNext = [&](const char* word) { return lexer.Peek().Is(word); };
-    while (lexer.Peek().kind == Token::Name && !isNext("and") && !isNext("or") && !isNext("then"))
-      lexer.Next();
+    while (lexer.Peek().kind == Token::Name && !isNext("and") && !isNext("or")) lexer.Next();
     if (isNext("=") || ColumnAt(text, before.position)) return;  // or lat flag = 1, x = price mod 3
     const TextView words = written.substr(before.position, lexer.Current().end - before.position);
     throw Mistake(U"Put text in quotes.", Instead(QuoteWords(words), words));  // city = Los Angeles

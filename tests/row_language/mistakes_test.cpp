@@ -343,7 +343,7 @@ TEST(Mistakes, InKindsOfValuesAreExplained) {
       {U"when = at + 3600",
        U"when contains dates without times. Write floor((at + 3600) / 86400) instead of at + 3600."},
       {U"if price > 1 then d = '2005-01-31'; if when < d then ok = 1",
-       U"when is a date, not a text. For its text, write for example: put(when, E8601DA10.)"},
+       U"d contains text. To make it a date, begin with: d = when;"},
       {U"if price > 1 then t = 'a'; else t = at",
        U"at is a date, not a text. For its text, write for example: put(at, E8601DT19.)"},
       {U"ok = price < when < at",
@@ -594,7 +594,7 @@ TEST(Mistakes, ThatOnlyRowsTellAreNoted) {
       dates{{"05/03/24"}, {"20/11/23"}}, isoDates{{"2024-03-05"}, {"k.A."}},
       accounts{{"7212111053530116917"}}, amounts{{"", 12000, 3}}, flags{{"", 1, 0}}, times{{"", 1, 1, noon}},
       midnights{{"", 1, 1, noon - kDayLength / 2}}, inexact{{"", 1.1, 3.3}}, exact{{"", 2, 6}},
-      gaps{{"East", kMissing}};
+      gaps{{"East", kMissing}}, articles{{"12-034"}, {"12-040"}};
   const std::string byCharacters = "Texts are compared by their characters",
                     hoursNote = byCharacters + ", so 10:00 is less than 9:05.",
                     midnight = "A date without a time means midnight. Write ";
@@ -620,6 +620,7 @@ TEST(Mistakes, ThatOnlyRowsTellAreNoted) {
        byCharacters + ". To compare dates, load the table with --date region."},
       {isoDates, U"region < '2024-07-01' or region > '2024'", ""},
       {words, U"region > '12' and region < 'm'", ""},
+      {articles, U"region >= '12-040'", ""},
       {accounts, U"mod(region, 2) = 0", "Calculations lose the last digits of long numbers in region."},
       {codes, U"mod(region, 2) = 0", ""},
       {times, U"at <= '2024-12-31'", midnight + "at < '2025-01-01' instead of at <= '2024-12-31'."},

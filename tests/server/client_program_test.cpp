@@ -1819,6 +1819,8 @@ TEST_F(ClientProgram, FindsLineBreaks) {
       Run("zolt count t --where \"town = 'New\nYork' and 'net sales'n = 1 and index(town, '\n') > 0\"").text,
       "2\n");
   EXPECT_EQ(Run("zolt count t --where \"town = 'New York'\"").text, "2\n");
+  EXPECT_EQ(Run("zolt load " + file + " york --where \"town = 'New\nYork'\"").text,
+            "york: 1 row, 2 columns.\n");
   Run("zolt tree t 'net sales' town --model m; zolt predict t m --into made");
   EXPECT_EQ(Run("zolt count made --where \"'net sales_predicted'n + 0 = 'net sales'n\"").text, "4\n");
 }
@@ -2571,6 +2573,8 @@ TEST_F(ClientProgram, KeepsTheSignOfPercentages) {
   for (const std::string& change :
        {"purge-rows t" + where, "update t 'n = 1'" + where, std::string("update t 'share = 5'")})
     EXPECT_EQ(Run("zolt " + change).text, note + "Nothing was changed.\n");
+  Run("printf 'n,share\n1,150%%\n2,1%%\n' > " + other + "; zolt load " + other + " growth");
+  EXPECT_EQ(Run("zolt count growth --where 'share > 1.2'").text, "1\n");
   // Also calculated ones with all digits.
   Run("zolt update t 'share = share / 3' --where 'n < 5'");
   Run("zolt update t 'share = share / 1000000000000' --where 'n = 4'");

@@ -37,6 +37,7 @@ TEST_F(RowNotes, TellMissingValuesThatMeetConditions) {
       {"price < 3 and id > 2", "1 price"},
       {"3 > price", "1 price"},
       {"region ~= 'East'", "1 region"},
+      {"region ~= 'East;West'", "1 region"},
       {"substr(lower(region), 1, 1) ~= 'e'", "1 \"substr(lower(region), 1, 1)\""},
       {"lower(region) ~= 'east' and trim(region) ~= ''", ""},
       {"not (price > 3 or units in (1 2))", "1 price; 1 units"},
