@@ -60,13 +60,12 @@ void TellTruth(bool truth, const std::string& table, UseOfRows use) {
   const std::string sentence =
       std::string("The condition is ") + (truth ? "true" : "false") + " for all rows.";
   if (use <= UseOfRows::Read) return PrintInfo(sentence);
-  throw std::runtime_error(
-      sentence + " Nothing was changed." +
-      (!truth                     ? ""
-       : use == UseOfRows::Delete ? " To delete all rows, write --all instead of the condition."
-       : use == UseOfRows::Update
-           ? " To change all rows, leave out --where."
-           : " To remove all rows, delete them first: zolt delete-rows " + ForShell(table) + " --all"));
+  const std::string advice =
+      use == UseOfRows::Delete ? " To delete all rows, write --all instead of the condition."
+      : use == UseOfRows::Update
+          ? " To change all rows, leave out --where."
+          : " To remove all rows, delete them first: zolt delete-rows " + ForShell(table) + " --all";
+  throw std::runtime_error(sentence + " Nothing was changed." + (truth ? advice : ""));
 }
 
 [[noreturn]] void Refuse(const std::string& sentence, const Note& note) {

@@ -15,15 +15,15 @@ struct Mistake {
 // A sentence that proposes a piece of the text: " Write region in ('a' 'b') instead of region = 'a' or 'b'."
 Text Instead(TextView better, TextView written);
 
-// syntax.cpp: texts that don't compile, such as those of other languages. Returns if the compiler explains
-// the error more precisely.
+// syntax.cpp: texts that don't compile, such as those of other languages. Returns if there is no error, or
+// the compiler explains it more precisely.
 void ExplainFailure(const AnalyzedText& text);
 void CheckFunctions(const AnalyzedText& text);  // whose arguments mean something else there
 // The equivalent of another language's function or value. Empty if unknown.
 TextView EquivalentName(TextView foreign);
 
 // names.cpp: unknown names, and names without the necessary quotes
-void CheckNames(const AnalyzedText& text);
+void CheckName(const AnalyzedText& text, const Symbol& symbol);
 void CheckNumbersAsNames(const AnalyzedText& text);
 Text QuoteWords(TextView words);  // also if they have the quotes of text editors
 const KnownColumn* ColumnAt(const AnalyzedText& text, std::size_t place);  // also 2022-23

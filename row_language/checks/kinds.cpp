@@ -132,9 +132,8 @@ void CheckList(const AnalyzedText& text, const Node& list) {
   const Meeting how{text.Whole(whole), whole.kind == Node::Not};
   const auto areJoined = [](TextView before,
                             TextView each) {  // 18-64, which the parser reads as two elements
-    constexpr std::size_t kLongest = 9;
     static const std::regex kSign(R"(| *[-+] +|[-+]| */ *)");
-    return std::regex_match(ToUtf8(TextView(before.end(), each.begin()).substr(0, kLongest)), kSign);
+    return std::regex_match(ToUtf8(TextView(before.end(), each.begin()).substr(0, 9)), kSign);
   };
   if (std::ranges::adjacent_find(elements, areJoined) != elements.end()) {
     CheckRange(text.Whole(value), all, how);
@@ -169,7 +168,20 @@ void CheckOperands(const AnalyzedText& text, const Node& node) {
   if (isChoice || (isDifference && text.HasDates(*second))) CheckPair(text, *second, *first);
 }
 
+// length n 20, which declares a number
+void CheckDeclaredLength(const AnalyzedText& text, const Node& target, const Node& value) {
+  constexpr int kNumber = 8;
+  const Symbol* const variable = target.symbol;
+  if (!variable || !variable->isDeclared || variable->isText || !value.isText) return;
+  Lexer lexer(text.Written().substr(variable->position));
+  while (lexer.Current().kind == Token::Name) lexer.Next();
+  if (lexer.Current().kind != Token::Number || lexer.Current().number <= kNumber) return;
+  throw Mistake(U"The length of a text needs a dollar sign.",
+                Instead(U'$' + Text(lexer.Spelling()), lexer.Spelling()));
+}
+
 void CheckAssigned(const AnalyzedText& text, const Node& target, const Node& value) {
+  CheckDeclaredLength(text, target, value);
   const KnownColumn* const column = text.ColumnOf(target);
   const TextView written = text.IsConstant(value) ? text.Whole(text.SourceOf(value)) : TextView();
   const ConstantKind kind = KindOfConstant(written);
@@ -180,8 +192,7 @@ void CheckAssigned(const AnalyzedText& text, const Node& target, const Node& val
   if (target.isText && text.HasDates(value)) RefuseAsText(text, value);
   if (text.Source().isStored && target.isText && IsMissingLiteral(value))
     throw Mistake(text.Whole(target), U" is a text.", Instead(U"''", U"."));
-  if (!target.isText && Is(value, Opcode::Join) &&
-      text.IsConstant(*value.arguments[1]))  // price = price || 0
+  if (!target.isText && Is(value, Opcode::Join) && text.IsConstant(*value.arguments[1]))  // a || 0
     throw Mistake(
         U"\"||\" joins texts. To replace missing values, write for example: if missing(price) then price = "
         U"0");

@@ -147,7 +147,7 @@ void CheckLogic(const AnalyzedText& text) {
   const std::vector<Statement>& statements = text.Statements();
   for (std::size_t i = 1; i < statements.size(); ++i) CheckSwap(text, statements[i - 1], statements[i]);
   if (text.Clause()) CheckCondition(text, *text.Clause());
-  for (const Statement& each : text.Statements()) {
+  for (const Statement& each : statements) {
     if (each.kind == Statement::JumpIf) CheckCondition(text, *each.value);
   }
   for (auto node = text.Nodes().rbegin(); node != text.Nodes().rend(); ++node) {  // the outer ones first

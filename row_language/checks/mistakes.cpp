@@ -49,12 +49,10 @@ bool ParsedText::UsesAutomatic(TextView variable) const {
 
 std::optional<Text> ParsedText::FindMistake() const try {
   const AnalyzedText& text = *analysis;
-  if (!text.Compiles()) {
-    ExplainFailure(text);
-    return {};
-  }
+  ExplainFailure(text);
+  if (!text.Compiles()) return {};
   if (text.Dates().mistake) return text.Dates().mistake;
-  CheckNames(text);
+  for (const Symbol& symbol : text.Parsed().symbols.InOrder()) CheckName(text, symbol);
   if (!text.IsNew()) return {};
   CheckNumbersAsNames(text);
   CheckFunctions(text);

@@ -45,9 +45,12 @@ bool IsNeededUnset(const AnalyzedText& text, const Symbol& symbol) {
   return std::ranges::any_of(text.Nodes(), needs) || std::ranges::any_of(text.Statements(), clears);
 }
 
+}  // namespace
+
 // price > cost. In an update, also half = price, whose result would be lost.
 void CheckName(const AnalyzedText& text, const Symbol& symbol) {
-  if (symbol.isRetained || symbol.isSpecial || symbol.isInput) return;
+  const bool isParameter = text.Source().purpose == Purpose::Objective;
+  if (symbol.isRetained || symbol.isSpecial || symbol.isInput || isParameter) return;
   const bool isLost = symbol.isAssigned && !symbol.isRead && text.Source().purpose == Purpose::Update;
   if (!isLost && !symbol.IsUnknown() && !IsNeededUnset(text, symbol)) return;
   CheckNameAt(text, symbol.position);
@@ -80,19 +83,12 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
   throw Mistake(sentence);
 }
 
-}  // namespace
-
 Text QuoteWords(TextView words) {
   constexpr TextView kQuotes = U"‘’‚‛“”„‟´«»";  // of text editors, which the lexer takes for parts of names
   const std::size_t begin = std::min(words.find_first_not_of(kQuotes), words.size());
   return InQuotes(words.substr(begin, words.find_last_not_of(kQuotes) + 1 - begin));
 }
 Text NameLiteral(TextView column) { return InQuotes(column) + U'n'; }
-
-void CheckNames(const AnalyzedText& text) {
-  if (text.Source().purpose == Purpose::Objective) return;
-  for (const Symbol& symbol : text.Parsed().symbols.InOrder()) CheckName(text, symbol);
-}
 
 // The column whose name is written at this place, also if it begins with a number, as 2022-23 does.
 const KnownColumn* ColumnAt(const AnalyzedText& text, std::size_t place) {

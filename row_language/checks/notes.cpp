@@ -219,10 +219,7 @@ class NoteFinder {
     if (!text.ColumnOf(value) || value.isText) return;
     const TextView rows = U"not missing(#) and not (# in (0 1))";
     const Text name(text.Whole(value));
-    if (&value == text.Clause()) {
-      Add(Note::CutOff, value, rows, ExplainSingleValue(name), true);
-      return;
-    }
+    if (&value == text.Clause()) return void(Add(Note::CutOff, value, rows, ExplainSingleValue(name), true));
     for (const Note::Kind kind : {Note::SomeRows, Note::OfChanges})
       Add(kind, value, rows, name + U" has other values than 0 and 1. It counts as true unless it is 0.",
           true);

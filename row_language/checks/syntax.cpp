@@ -53,9 +53,7 @@ constexpr Equivalent kWords[] = {
     {U"max", U"greatest pmax"},
     {U"min", U"least pmin"},
     {U"trim", U"strip ltrim rtrim"},
-    {U"the result of 'zolt aggregate TABLE COLUMN:median'", U"median"},
-    {U"the result of 'zolt aggregate TABLE COLUMN:std'", U"std"},
-    {U"the result of 'zolt aggregate TABLE COLUMN:var'", U"var"},
+    {U"the result of 'zolt aggregate', such as COLUMN:median", U"median std var"},
     {U".", U"null na nan none"},
     {U"1", U"true yes"},
     {U"0", U"false no"},
@@ -126,35 +124,21 @@ void CheckJoin(const AnalyzedText& text, const Node& node) {
     return joined && Is(*joined, Opcode::Join) && text.Written()[text.RangeOf(*joined).begin] != U'(' &&
            (joined->isShared || !HasPart(*joined, isVariable) || (other && !other->isText));
   };
-  const bool joinsConditions =
-                 Is(node, Opcode::Join) && (IsTruth(*node.arguments[0]) || IsTruth(*node.arguments[1])),
-             isOperand =
-                 (IsComparison(node) || IsList(node)) && std::ranges::any_of(BothOrders(node), isForOr);
-  if (joinsConditions || isOperand) throw Mistake(U"\"||\" joins texts. Between conditions, write \"or\".");
-}
-
-// length n 20, which declares a number
-void CheckDeclaredLength(const AnalyzedText& text, const Statement& assignment) {
-  constexpr int kNumber = 8;
-  const Symbol* const variable = assignment.target->symbol;
-  if (!variable || !variable->isDeclared || variable->isText || !assignment.value->isText) return;
-  Lexer lexer(text.Written().substr(variable->position));
-  while (lexer.Current().kind == Token::Name) lexer.Next();
-  if (lexer.Current().kind != Token::Number || lexer.Current().number <= kNumber) return;
-  throw Mistake(U"The length of a text needs a dollar sign.",
-                Instead(U'$' + Text(lexer.Spelling()), lexer.Spelling()));
+  const auto& [first, second, third] = node.arguments;
+  const bool joinsConditions = Is(node, Opcode::Join) && (IsTruth(*first) || IsTruth(*second)),
+             isTest = IsComparison(node) || IsList(node);
+  if (joinsConditions || (isTest && std::ranges::any_of(BothOrders(node), isForOr)))
+    throw Mistake(U"\"||\" joins texts. Between conditions, write \"or\".");
 }
 
 // min(amount, 1,000), but not (100,200)
 void CheckSeparators(const AnalyzedText& text) {
   constexpr std::size_t kMost = 1000;  // characters, since regular expressions need much stack
   static const std::regex kQuoted(R"('[^']*'|"[^"]*")"),
-      kNumber(
-          R"(\b(?:in|min|max|sum|mean) ?\([^()]*(?:,? [^()]*\b(\d\d?,\d{3})\b|\b(\d\d?,\d{3})\b[^()]*,? )[^()]*\))");
+      kNumber(R"(\b(?:in|min|max|sum|mean) ?\((?=[^()]*[^() ] )[^()]*\b(\d\d?,\d{3})\b)");
   const std::string written = std::regex_replace(ToUtf8(text.Written().substr(0, kMost)), kQuoted, "''");
   std::smatch found;
-  if (std::regex_search(written, found, kNumber))
-    throw Mistake(kSeparators, FromAscii(found.str(1) + found.str(2)));
+  if (std::regex_search(written, found, kNumber)) throw Mistake(kSeparators, FromAscii(found.str(1)));
 }
 
 }  // namespace
@@ -167,7 +151,7 @@ TextView EquivalentName(TextView foreign) {
 void ExplainFailure(const AnalyzedText& text) {
   constexpr std::size_t kLongest = 5000;  // characters; longer texts have been generated
   const TextView written = text.Written();
-  if (written.size() > kLongest) return;
+  if (text.Compiles() || written.size() > kLongest) return;
   const Equivalent* sign = nullptr;
   for (Lexer lexer(written); lexer.Current().kind != Token::End; lexer.Next()) {
     if (lexer.Current().kind != Token::TextLiteral) CheckNameAt(text, lexer.Current().position);
@@ -175,7 +159,7 @@ void ExplainFailure(const AnalyzedText& text) {
   }
   if (sign) {
     const AnalyzedText own(WithOwnSigns(text.Source()));
-    if (!own.Compiles()) ExplainFailure(own);
+    ExplainFailure(own);
     throw Mistake(sign->second, U" is unknown.",
                   own.Compiles() ? Instead(sign->first, sign->second) : Text());
   }
@@ -214,9 +198,6 @@ void CheckFunctions(const AnalyzedText& text) {
     CheckDecimals(text, node);
     CheckPosition(text, node);
     CheckJoin(text, node);
-  }
-  for (const Statement& each : text.Statements()) {
-    if (each.kind == Statement::Assign) CheckDeclaredLength(text, each);
   }
 }
 
