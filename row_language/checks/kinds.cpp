@@ -136,7 +136,7 @@ void CheckList(const AnalyzedText& text, const Node& list) {
     return std::regex_match(ToUtf8(TextView(before.end(), each.begin()).substr(0, 9)), kSign);
   };
   if (std::ranges::adjacent_find(elements, areJoined) != elements.end()) {
-    CheckRange(text.Whole(value), all, how);
+    if (!all.starts_with(U"- ")) CheckRange(text.Whole(value), all, how);  // (- 9 - 5) may have two numbers
     throw Mistake(U"A list can't contain ranges or calculations: (", all, U")");
   }
   for (const TextView each : elements) CheckConstant(text, value, each, how);
@@ -196,7 +196,7 @@ void CheckAssigned(const AnalyzedText& text, const Node& target, const Node& val
     throw Mistake(
         U"\"||\" joins texts. To replace missing values, write for example: if missing(price) then price = "
         U"0");
-  if (!column) return;
+  if (!column && !(target.symbol && target.symbol->isDeclared)) return;
   CheckPair(text, target, value);
   if (DatesOf(text, target) == DateKind::Dates && text.DatesOf(value) == DateKind::DateTimes)
     throw Mistake(text.Whole(target), U" contains dates without times.",

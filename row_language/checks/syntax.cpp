@@ -180,9 +180,9 @@ void ExplainFailure(const AnalyzedText& text) {
     for (const Token& token : {lexer.Current(), lexer.Peek(), before}) {
       if (const Equivalent* const phrase = Find(kPhrases, written, token)) throw Mistake(phrase->first);
     }
-    const bool isOperand = first.kind == Token::Symbol || first.Is("and") || first.Is("or"),
+    const bool isValue = first.kind == Token::Symbol || first.Is("and") || first.Is("or") || first.Is("not"),
                areNames = before.kind == Token::Name && lexer.Current().kind == Token::Name;
-    if (!isOperand || !areNames || text.Source().purpose != Purpose::Clause) return;
+    if (!isValue || !areNames || text.Source().purpose != Purpose::Clause) return;
     const auto isNext = [&](const char* word) { return lexer.Peek().Is(word); };
     while (lexer.Peek().kind == Token::Name && !isNext("and") && !isNext("or")) lexer.Next();
     if (isNext("=") || ColumnAt(text, before.position)) return;  // or lat flag = 1, x = price mod 3

@@ -145,6 +145,7 @@ TEST(Mistakes, OfOtherLanguagesAreExplained) {
       {U"price = round( price , 0 )",
        U"round() needs the unit, not the number of decimals. Write 1.0 instead of 0."},
       {U"length n 20; n = region", U"The length of a text needs a dollar sign. Write $20 instead of 20."},
+      {U"length v 8; v = 'East'", U"v is a number, but 'East' isn't."},
       {U"length v 100; v = 'East'", U"The length of a text needs a dollar sign. Write $100 instead of 100."},
   };
   TestMistakes(kPrograms, Purpose::Program);
@@ -279,6 +280,7 @@ TEST(Mistakes, InKindsOfValuesAreExplained) {
        U"18-64 is read as a calculation. Write 18 <= units <= 64 instead of units = 18-64."},
       {U"price = - 9-- 5",
        U"- 9-- 5 is read as a calculation. Write -9 <= price <= -5 instead of price = - 9-- 5."},
+      {U"price in (- 9 - 5)", U"A list can't contain ranges or calculations: (- 9 - 5)"},
       {U"units in (18- 64)",
        U"18- 64 is read as a calculation. Write 18 <= units <= 64 instead of units in (18- 64)."},
       {U"price <> -9 - 5",
@@ -430,6 +432,7 @@ TEST(Mistakes, AreNotFoundInCorrectTexts) {
       U"d = when; if price > 1 then d = '2005-01-31'; do d = '2005-01-31' to '2005-02-03'; output; end",
       U"d = 2; if price > 1 then d = when; ok = d > 2005",
       U"do i = 1 to 3; d = when; ok = year(d); d = at; ok = year(d); end",
+      U"length n 8; n = '5'; length t $9; t = 5",
       U"d = '2005-01-31'; ok = when > d; d = '2006-01-31'; ok = when > d",
       U"if price > 1 then n = 5; if units > n and units < 3 then ok = 1",
       U"retain d 0 sum 0; gap = when - d; sum = sum + gap; d = when; ok = sum > 2005",
