@@ -1,6 +1,7 @@
 #include "programs/commands/row_notes.h"
 
 #include <algorithm>
+#include <optional>
 #include <regex>
 #include <set>
 #include <stdexcept>
@@ -36,9 +37,30 @@ std::int64_t CountRows(const ServerAddress& server, const Selection& rows, const
   return AskNumRows(server, {made.Name(), found});
 }
 
-// Names the texts of a column that lacks the one in the condition.
-std::string DescribeTexts(const std::vector<Text>& texts, const Text& near) {
+// Names texts of a column without the one in the condition. For an excluded one, only those that mean the
+// same, and nothing if there are none.
+std::optional<std::string> DescribeTexts(const ServerAddress& server, const std::string& table,
+                                         const Note& note, const std::vector<Note>& notes) {
   constexpr std::size_t kShown = 5, kLongest = 30;
+  if (note.column.empty()) return "";
+  static const std::regex kWord("[1-9A-Za-z][0-9A-Za-z]{0,20}");
+  const std::string constant = Encode(note.constant);
+  const bool isExcluded = note.kind == Note::Excluded;
+  std::set<std::string> first = ReadFirstTexts(server, table, note.column);
+  std::smatch word;
+  if (isExcluded && std::regex_search(constant, word, kWord))  // also in later rows
+    first.merge(ReadFirstTexts(
+        server, table, note.column,
+        "index(upper(" + Encode(GenerateNLiteral(note.column)) + "), upper('" + word.str() + "')) > 0"));
+  std::vector<Text> texts = Decode(std::vector(first.begin(), first.end()));
+  const auto isOther = [&](const Text& text) {  // of city <> 'bonn' and city <> 'Bonn'
+    return !MeansSame(note.constant, text) || std::ranges::any_of(notes, [&](const Note& each) {
+      return each.kind == Note::Excluded && each.column == note.column && each.constant == text;
+    });
+  };
+  if (isExcluded) std::erase_if(texts, isOther);
+  if (isExcluded && texts.empty()) return {};
+  const Text near = isExcluded && texts.size() > 1 ? Text() : NearestName(note.constant, texts);
   if (!near.empty()) return " Did you mean " + Encode(near) + '?';
   std::string listed;
   for (std::size_t i = 0; i < std::min(texts.size(), kShown) && texts[i].size() <= kLongest; ++i)
@@ -60,11 +82,10 @@ void TellTruth(bool truth, const std::string& table, UseOfRows use) {
   const std::string sentence =
       std::string("The condition is ") + (truth ? "true" : "false") + " for all rows.";
   if (use <= UseOfRows::Read) return PrintInfo(sentence);
-  const std::string advice =
-      use == UseOfRows::Delete ? " To delete all rows, write --all instead of the condition."
-      : use == UseOfRows::Update
-          ? " To change all rows, leave out --where."
-          : " To remove all rows, delete them first: zolt delete-rows " + ForShell(table) + " --all";
+  std::string advice = " To change all rows, leave out --where.";
+  if (use == UseOfRows::Delete) advice = " To delete all rows, write --all instead of the condition.";
+  if (use == UseOfRows::Purge)
+    advice = " To remove all rows, delete them first: zolt delete-rows " + ForShell(table) + " --all";
   throw std::runtime_error(sentence + " Nothing was changed." + (truth ? advice : ""));
 }
 
@@ -95,28 +116,9 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
       if (!note.any.empty() && CountRows(server, counted, written, note.any) == 0) continue;
       const std::int64_t count = CountRows(server, counted, written, note.rows);
       if ((count > 0) == isAbsent) continue;
-      std::string sentence = Describe(note, count);
-      if (!note.column.empty()) {
-        std::set<std::string> first = ReadFirstTexts(server, rows.table, note.column);
-        static const std::regex kWord("[1-9A-Za-z][0-9A-Za-z]{0,20}");
-        const std::string constant = Encode(note.constant);
-        std::smatch word;
-        if (isExcluded && std::regex_search(constant, word, kWord))  // also in later rows
-          first.merge(ReadFirstTexts(server, rows.table, note.column,
-                                     "index(upper(" + Encode(GenerateNLiteral(note.column)) + "), upper('" +
-                                         word.str() + "')) > 0"));
-        std::vector<Text> texts = Decode(std::vector(first.begin(), first.end()));
-        const auto isOther = [&](const Text& text) {  // of city <> 'bonn' and city <> 'Bonn'
-          return !MeansSame(note.constant, text) || std::ranges::any_of(notes, [&](const Note& each) {
-            return each.kind == Note::Excluded && each.column == note.column && each.constant == text;
-          });
-        };
-        if (isExcluded) std::erase_if(texts, isOther);
-        if (isExcluded && texts.empty()) continue;
-        const bool areSeveral = isExcluded && texts.size() > 1;
-        sentence += DescribeTexts(texts, areSeveral ? Text() : NearestName(note.constant, texts));
-      }
-      sentence = WithoutControls(sentence);
+      const std::optional<std::string> texts = DescribeTexts(server, rows.table, note, notes);
+      if (!texts) continue;
+      const std::string sentence = WithoutControls(Describe(note, count) + *texts);
       if (note.kind == Note::CutOff && use != UseOfRows::Loaded) throw std::runtime_error(sentence);
       if (note.isHarmful && use >= UseOfRows::Purge) Refuse(sentence, note);
       PrintInfo(sentence);

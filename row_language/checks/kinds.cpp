@@ -130,8 +130,8 @@ void CheckList(const AnalyzedText& text, const Node& list) {
                      elements.back().end());  // with their signs
   const Node& whole = text.Located(list);
   const Meeting how{text.Whole(whole), whole.kind == Node::Not};
-  const auto areJoined = [](TextView before,
-                            TextView each) {  // 18-64, which the parser reads as two elements
+  // 18-64, which the parser reads as two elements
+  const auto areJoined = [](TextView before, TextView each) {
     static const std::regex kSign(R"(| *[-+] +|[-+]| */ *)");
     return std::regex_match(ToUtf8(TextView(before.end(), each.begin()).substr(0, 9)), kSign);
   };
@@ -205,9 +205,7 @@ void CheckAssigned(const AnalyzedText& text, const Node& target, const Node& val
 
 // 'unit price' > 3, age >= 18 <= 64
 void CheckConstants(const AnalyzedText& text, const Node& first, const Node& second) {
-  for (const Node* const each : {&first, &second}) {
-    if (each->kind == Node::Text) CheckNameInQuotes(text, *each);
-  }
+  for (const Node* const each : {&first, &second}) CheckNameInQuotes(text, *each);
   const bool areLiterals = first.kind != Node::Variable && second.kind != Node::Variable;
   if (areLiterals && (first.isShared || first.isText != second.isText))
     throw Mistake(text.Whole(first), U" is compared with ", text.Whole(second),
