@@ -17,8 +17,7 @@
 
 namespace zolt {
 
-// Refuses a column of numbers such as 20240112, and tells how to load them as dates. `why` follows the
-// number.
+// Refuses a column of numbers such as 20240112, and tells how to read dates. `why` follows the number.
 [[noreturn]] void RefuseNumbers(const std::string& column, double number, const std::string& why = "");
 
 // Refuses a column of texts, and tells how to get dates from them, or what to write instead.

@@ -218,24 +218,24 @@ std::vector<std::string> WordsOf(const CLI::App& command, const char* option) {
 void CheckArguments(const ServerAddress& server, CLI::App& command) {
   if (!command.get_subcommands().empty()) return CheckArguments(server, *command.get_subcommands().front());
   NewTableNames::Check(server, NewTableNames::In(command));
-  const auto words = [&](const char* option) { return WordsOf(command, option); };
   const auto names = [&](const char* option) {
     std::vector<std::string> all;
-    for (const std::string& list : words(option)) std::ranges::copy(SplitList(list), std::back_inserter(all));
+    for (const std::string& list : WordsOf(command, option))
+      std::ranges::copy(SplitList(list), std::back_inserter(all));
     return all;
   };
-  std::vector<std::string> table = words("table");
-  if (table.empty()) table = words("ratings");      // of a new recommender
-  const bool isNew = command.get_name() == "load";  // the condition is about the file
-  if (table.empty() || isNew) return;
-  std::vector<ColumnInfo> all;  // only requested if they are needed
+  const std::string action = command.get_name();
+  std::vector<std::string> table = WordsOf(command, "table");
+  if (table.empty()) table = WordsOf(command, "ratings");  // of a new recommender
+  if (table.empty() || action == "load") return;           // whose condition is about the file
+  std::vector<ColumnInfo> all;                             // only requested if they are needed
   const auto hasColumn = [&](const std::string& name) {
     if (all.empty()) all = AskColumnInfo(server, table.front());
     return FindColumn(all, Decode(name)) != nullptr;
   };
   QuoteNamesInModel(command, hasColumn);
   QuoteNamesWithCommas(command, hasColumn);
-  const std::vector<std::string> clause = words("--where");
+  const std::vector<std::string> clause = WordsOf(command, "--where");
   std::vector<std::string> by = names("--by"), columns = names("--keep");
   std::ranges::copy(names("--class"), std::back_inserter(columns));
   if (!clause.empty()) {
@@ -243,13 +243,12 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     const ParsedText written = ReadInput(server, table.front(), clause.front(), Purpose::Clause, {}, sources);
     const Text read = CheckInput(written);
     Replace(*command.get_option("--where"), {Encode(read)});
-    const std::string name = command.get_name();
-    const UseOfRows use = name == "update"        ? UseOfRows::Update
-                          : name == "purge-rows"  ? UseOfRows::Purge
-                          : name == "delete-rows" ? UseOfRows::Delete
-                                                  : UseOfRows::Read;
+    const UseOfRows use = action == "update"        ? UseOfRows::Update
+                          : action == "purge-rows"  ? UseOfRows::Purge
+                          : action == "delete-rows" ? UseOfRows::Delete
+                                                    : UseOfRows::Read;
     for (const std::string& source : sources) PrintNotes(server, {source, read}, written, use);
-    if (sources.empty() && name != "restore-rows") PrintNotes(server, {table.front(), read}, written, use);
+    if (sources.empty() && action != "restore-rows") PrintNotes(server, {table.front(), read}, written, use);
   }
   if (std::ranges::any_of(by, [](const std::string& group) { return group.find(':') != group.npos; })) {
     const DateColumns known(server, table.front());

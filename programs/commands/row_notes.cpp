@@ -44,14 +44,16 @@ std::optional<std::string> DescribeTexts(const ServerAddress& server, const std:
   constexpr std::size_t kShown = 5, kLongest = 30;
   if (note.column.empty()) return "";
   static const std::regex kWord("[1-9A-Za-z][0-9A-Za-z]{0,20}");
-  const std::string constant = Encode(note.constant);
+  const std::string constant = Encode(DupSingleQuote(note.constant)),
+                    value = "upper(" + Encode(GenerateNLiteral(note.column)) + ')';
   const bool isExcluded = note.kind == Note::Excluded;
   std::set<std::string> first = ReadFirstTexts(server, table, note.column);
-  std::smatch word;
-  if (isExcluded && std::regex_search(constant, word, kWord))  // also in later rows
-    first.merge(ReadFirstTexts(
-        server, table, note.column,
-        "index(upper(" + Encode(GenerateNLiteral(note.column)) + "), upper('" + word.str() + "')) > 0"));
+  if (isExcluded) {  // also in later rows, with the same words
+    std::string where = value + " = upper('" + constant + "') or (1";
+    for (std::sregex_iterator word(constant.begin(), constant.end(), kWord), end; word != end; ++word)
+      where += " and index(" + value + ", upper('" + word->str() + "')) > 0";
+    first.merge(ReadFirstTexts(server, table, note.column, where + ')'));
+  }
   std::vector<Text> texts = Decode(std::vector(first.begin(), first.end()));
   const auto isOther = [&](const Text& text) {  // of city <> 'bonn' and city <> 'Bonn'
     return !MeansSame(note.constant, text) || std::ranges::any_of(notes, [&](const Note& each) {

@@ -55,8 +55,7 @@ class AnalyzedText {
 
   // The column that the node is, or that its variable always contains there. Null for other values.
   const KnownColumn* ColumnOf(const Node& node) const;
-  // Whether the node is a column without values. These are short texts, but get other types from appended
-  // rows.
+  // Whether the node is a column without values, which gets its type from appended rows.
   bool IsEmptyColumn(const Node& node) const {
     return node.symbol && node.symbol->isInput && !columns.contains(node.symbol);
   }

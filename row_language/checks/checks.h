@@ -43,7 +43,6 @@ void CheckLogic(const AnalyzedText& text);
 
 // kinds.cpp: values that can't be compared with each other, assigned, or used in a calculation
 void CheckKinds(const AnalyzedText& text);
-
 Text AsText(const AnalyzedText& text, const Node& date);  // put(day, E8601DA10.)
 
 // missing_values.cpp: rows that are selected because a value is missing

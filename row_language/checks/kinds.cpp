@@ -168,14 +168,13 @@ void CheckOperands(const AnalyzedText& text, const Node& node) {
   if (isChoice || (isDifference && text.HasDates(*second))) CheckPair(text, *second, *first);
 }
 
-// length n 20, which declares a number
+// length n 20, which declares a number. These have up to 8 bytes.
 void CheckDeclaredLength(const AnalyzedText& text, const Node& target, const Node& value) {
-  constexpr int kNumber = 8;
   const Symbol* const variable = target.symbol;
   if (!variable || !variable->isDeclared || variable->isText || !value.isText) return;
   Lexer lexer(text.Written().substr(variable->position));
   while (lexer.Current().kind == Token::Name) lexer.Next();
-  if (lexer.Current().kind != Token::Number || lexer.Current().number <= kNumber) return;
+  if (lexer.Current().kind != Token::Number || lexer.Current().number <= 8) return;
   throw Mistake(U"The length of a text needs a dollar sign.",
                 Instead(U'$' + Text(lexer.Spelling()), lexer.Spelling()));
 }
@@ -196,7 +195,7 @@ void CheckAssigned(const AnalyzedText& text, const Node& target, const Node& val
     throw Mistake(
         U"\"||\" joins texts. To replace missing values, write for example: if missing(price) then price = "
         U"0");
-  if (!column && !(target.symbol && target.symbol->isDeclared)) return;
+  if (!column) return;
   CheckPair(text, target, value);
   if (DatesOf(text, target) == DateKind::Dates && text.DatesOf(value) == DateKind::DateTimes)
     throw Mistake(text.Whole(target), U" contains dates without times.",

@@ -85,10 +85,10 @@ std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Lim
                                                           : QuoteDates(WithoutQuotes(whole));
   };
   const Text a = read(first), b = read(second);
-  const bool areAlike = a.size() == b.size() && a.find(U'T') == b.find(U'T');
-  if (IsQuoted(a) && !areAlike && !(first.IsEquality() && second.IsEquality())) return {};
+  if (first.IsEquality() && second.IsEquality()) return a.compare(b);
+  const bool areAlike = !IsQuoted(a) || (a.size() == b.size() && a.find(U'T') == b.find(U'T'));
   const std::optional<bool> isLess =
-      IsQuoted(a) == IsQuoted(b) ? FindTruth(text, a + U" < " + b) : std::nullopt;
+      areAlike && IsQuoted(a) == IsQuoted(b) ? FindTruth(text, a + U" < " + b) : std::nullopt;
   if (!isLess) return {};
   return *isLess ? -1 : *FindTruth(text, a + U" > " + b);
 }

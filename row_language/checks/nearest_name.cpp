@@ -32,25 +32,25 @@ Text LettersOf(TextView text) {  // and digits
   return letters;
 }
 
-// Without what people write in several ways: Type 1 and type-1, 7 and 0007, 12:15 and 12:15:00. But signs at
-// the ends count, as in -20, A+ and C#.
+// Without what people write in several ways: Type 1 and type-1, 7 and 0007, 12:15 and 12:15:00. But some
+// signs count, as in -20, A+ and C#.
 Text EssenceOf(TextView text) {
   const bool hasSeconds = std::ranges::count(text, U':') == 2 && text.ends_with(U":00");
   const Text letters = LettersOf(text.substr(0, text.size() - (hasSeconds ? 3 : 0)));
   if (letters.empty()) return {};
   Text essence = letters.substr(std::min(letters.find_first_not_of(U'0'), letters.size() - 1));
-  for (const QJChar end : {text.front(), text.back()})
-    essence.append(TextView(U"+-#").find(end) != text.npos, end);
+  if (text.starts_with(U'-')) essence += U'-';
+  if (TextView(U"+-#").find(text.back()) != text.npos) essence += text.back();
   return essence;
 }
 
-// Whether a text is what a pattern such as Ea%, *ast or %as% means.
+// Whether a text is what a pattern such as Ea%, *ast or %as% means. But 5% may be a share.
 bool Matches(TextView pattern, TextView text) {
   const auto isAny = [](QJChar each) { return each == U'%' || each == U'*'; };
   const Text part = LettersOf(pattern), its = LettersOf(text);
-  return std::ranges::any_of(pattern, isAny) && std::ranges::none_of(text, isAny) && !part.empty() &&
-         its.find(part) != its.npos && (isAny(pattern.front()) || its.starts_with(part)) &&
-         (isAny(pattern.back()) || its.ends_with(part));
+  const bool isShare = std::ranges::all_of(part, IsAsciiDigit) && std::ranges::any_of(text, isAny);
+  return !part.empty() && !isShare && std::ranges::any_of(pattern, isAny) && its.find(part) != its.npos &&
+         (isAny(pattern.front()) || its.starts_with(part)) && (isAny(pattern.back()) || its.ends_with(part));
 }
 
 // Whether one letter is missing, added or another one, or two are turned. Another letter makes another word
@@ -80,7 +80,7 @@ bool HasNumbersOf(std::int32_t day, const Text& words) {
 
 bool MeansSame(TextView typed, TextView name) {
   static const std::set<Text> kTruths[] = {
-      {U"yes", U"true", U"y"}, {U"yes", U"true", U"1"}, {U"no", U"false", U"n"}, {U"no", U"false", U"0"}};
+      {U"yes", U"true", U"y", U"1"}, {U"no", U"false", U"n"}, {U"no", U"false", U"0"}};
   const Text word = EssenceOf(typed), its = EssenceOf(name);
   const auto hasBoth = [&](const auto& truth) { return truth.contains(word) && truth.contains(its); };
   const std::optional<std::int32_t> day = programs::ReadDay(name) ? std::nullopt : programs::ReadDay(typed);

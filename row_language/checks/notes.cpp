@@ -128,10 +128,12 @@ class NoteFinder {
     const KnownColumn* const column = text.ColumnOf(value);
     const double number = TextToNumber(WithoutQuotes(constant)).value_or(0);
     if (column && column->isPercentage && std::abs(number) >= kLimit)
-      notes.push_back({Note::NoRow,
-                       column->name + U" contains percentages, where 5% is 0.05." +
-                           Instead(FromAscii(NumberToText(number / 100, kWidth)), constant),
-                       U"abs(" + NameLiteral(column->name) + U") >= 1.1", true});
+      notes.push_back(
+          {Note::NoRow,
+           column->name + U" contains percentages, where 5% is 0.05." +
+               Instead(FromAscii(NumberToText(number / 100, kWidth)), constant),
+           U"abs(" + NameLiteral(column->name) + U") >= " + FromAscii(NumberToText(std::abs(number), kWidth)),
+           true});
   }
 
   // opens >= '9:30' beside 10:00, paid < '2024-03-05' beside 05/03/24
@@ -151,9 +153,10 @@ class NoteFinder {
                       U')',
         U"Texts are compared by their characters, so 10:00 is less than 9:05.", true);
     const KnownColumn* const column = text.ColumnOf(value);
-    const auto isSign = [](QJChar each) { return each == U'/' || each == U'.' || each == U'-'; };
-    const bool isYear = LooksLikeDate(TextToNumber(constant).value_or(0));
-    if (column && (isYear || std::ranges::count_if(constant, isSign) > 1))
+    const bool isYear = LooksLikeDate(TextToNumber(constant.substr(0, digits)).value_or(0)),
+               isDate = constant.find(U'/') < constant.size() ||
+                        constant.find_first_of(U".-") != constant.find_last_of(U".-");
+    if (column && (isYear || isDate))
       Add(Note::SomeRows, value,
           U"length(#) > 5 and index(#, '/') + index(#, '.') + index(#, '-') > 0 and missing(substr(#, 1, 4) "
           U"+ 0)",
@@ -200,14 +203,14 @@ class NoteFinder {
       const KnownColumn* const column = text.ColumnOf(each);
       return IsProduct(each) || Is(each, Opcode::Add, Opcode::AddSkipping) || (column && column->isComputed);
     };
-    const Text other = text.InClauses(second);
+    const Text other = text.InClauses(second), whole = text.InClauses(test);
     const bool areNumbers =
         !first.isText && !second.isText && !text.HasDates(first) && !text.HasDates(second);
-    if (!areNumbers || other.empty() ||
+    if (!areNumbers || whole.empty() ||
         !(HasPart(text.SourceOf(first), isInexact) || HasPart(text.SourceOf(second), isInexact)))
       return;
     Add(Note::SomeRows, first,
-        U"0 < abs(# - " + other + U") < 1e-12 * abs(" + other + U") and " + text.InClauses(test) +
+        U"0 < abs(# - " + other + U") < 1e-12 * abs(" + other + U") and " + whole +
             (AcceptedOrders(test, 0)[1] ? U" = 0" : U" = 1"),
         U"Some values differ only by rounding errors. To treat them as equal, round both sides: round(" +
             Text(text.Whole(first)) + U", 0.01)",
@@ -301,7 +304,7 @@ namespace zolt {
 using namespace programs;
 
 std::vector<Note> ParsedText::FindNotes() const {
-  constexpr std::size_t kMost = 30'000;  // longer texts have been generated
+  constexpr std::size_t kMost = 10'000;  // longer texts have been generated
   std::vector<Note> notes;
   if (!analysis->Compiles() || !analysis->IsNew() || analysis->Nodes().size() > kMost) return notes;
   NoteFinder(*analysis, notes).Find();

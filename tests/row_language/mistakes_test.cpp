@@ -145,7 +145,6 @@ TEST(Mistakes, OfOtherLanguagesAreExplained) {
       {U"price = round( price , 0 )",
        U"round() needs the unit, not the number of decimals. Write 1.0 instead of 0."},
       {U"length n 20; n = region", U"The length of a text needs a dollar sign. Write $20 instead of 20."},
-      {U"length v 8; v = 'East'", U"v is a number, but 'East' isn't."},
       {U"length v 100; v = 'East'", U"The length of a text needs a dollar sign. Write $100 instead of 100."},
   };
   TestMistakes(kPrograms, Purpose::Program);
@@ -225,6 +224,8 @@ TEST(Mistakes, InLogicAreExplained) {
        U"shell takes < and > for itself: --where 'units < 2'"},
       {U"price > 3 and region", U"region is a text, not a condition. Write for example: region = 'yes'"},
       {U"(price and units) > 3", U"price and units is true or false, but never 3."},
+      {U"units <> '' or units <> '5'",
+       U"units <> '' or units <> '5' is true for all rows. Did you mean \"and\"?"},
       {U"units > '20' or units < '40'",
        U"units > '20' or units < '40' is true for all rows. Did you mean \"and\"?"},
       {U"when > '2005/9/15' or when < '2005/10/1'",
@@ -597,7 +598,7 @@ TEST(Mistakes, ThatOnlyRowsTellAreNoted) {
       dates{{"05/03/24"}, {"20/11/23"}}, isoDates{{"2024-03-05"}, {"k.A."}},
       accounts{{"7212111053530116917"}}, amounts{{"", 12000, 3}}, flags{{"", 1, 0}}, times{{"", 1, 1, noon}},
       midnights{{"", 1, 1, noon - kDayLength / 2}}, inexact{{"", 1.1, 3.3}}, exact{{"", 2, 6}},
-      gaps{{"East", kMissing}}, articles{{"12-034"}, {"12-040"}};
+      gaps{{"East", kMissing}}, articles{{"12-034"}, {"12-040"}}, months{{"11/2022"}, {"01/2024"}};
   const std::string byCharacters = "Texts are compared by their characters",
                     hoursNote = byCharacters + ", so 10:00 is less than 9:05.",
                     midnight = "A date without a time means midnight. Write ";
@@ -624,6 +625,8 @@ TEST(Mistakes, ThatOnlyRowsTellAreNoted) {
       {isoDates, U"region < '2024-07-01' or region > '2024'", ""},
       {words, U"region > '12' and region < 'm'", ""},
       {articles, U"region >= '12-040'", ""},
+      {months, U"region < '03/2024'",
+       byCharacters + ". To compare dates, load the table with --date region."},
       {accounts, U"mod(region, 2) = 0", "Calculations lose the last digits of long numbers in region."},
       {codes, U"mod(region, 2) = 0", ""},
       {times, U"at <= '2024-12-31'", midnight + "at < '2025-01-01' instead of at <= '2024-12-31'."},

@@ -234,9 +234,9 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
 
 // The table is sorted by code.
 TEST_F(RowNotes, FindTextsThatMeanTheSameInLaterRows) {
-  Run("(echo code; yes 0020 | head -1500; echo 0107; echo B12; echo b-12; echo Ulm) > " + file +
+  Run("(echo code; yes B-20 | head -1500; echo 0107; echo B12; echo b-12; echo B-5) > " + file +
       "; zolt load " + file + " t --text code --replace");
-  const std::pair<std::string, std::string> kCases[] = {{"ulm", "Did you mean Ulm?"},
+  const std::pair<std::string, std::string> kCases[] = {{"b 5", "Did you mean B-5?"},
                                                         {"107", "Did you mean 0107?"},
                                                         {"b 12", "It has texts such as B12, b-12."}};
   for (const auto& [constant, advice] : kCases)
