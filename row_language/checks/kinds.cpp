@@ -148,6 +148,7 @@ void CheckOperands(const AnalyzedText& text, const Node& node) {
     const Node* const literal = text.IsWritten(*each) ? text.TextLiteral(*each) : nullptr;
     if (!literal || MeetsDate(text, *each)) continue;
     CheckNameInQuotes(text, *literal);
+    if (Is(node, Opcode::IsMissingNumber)) continue;  // x = 'a'; if missing(x) then ...
     const ConstantKind kind = KindOfConstant(text.Whole(*literal));
     if (kind == ConstantKind::Date)
       throw Mistake(U"Dates can only be compared with date columns and subtracted from them: ",

@@ -32,16 +32,12 @@ Text LettersOf(TextView text) {  // and digits
   return letters;
 }
 
-// Without what people write in several ways: Type 1 and type-1, 7 and 0007, 12:15 and 12:15:00. But some
-// signs count, as in -20, A+ and C#.
+// Without what people write in several ways: Type 1 and type-1, 7 and 0007, 12:15 and 12:15:00.
 Text EssenceOf(TextView text) {
   const bool hasSeconds = std::ranges::count(text, U':') == 2 && text.ends_with(U":00");
   const Text letters = LettersOf(text.substr(0, text.size() - (hasSeconds ? 3 : 0)));
-  if (letters.empty()) return {};
-  Text essence = letters.substr(std::min(letters.find_first_not_of(U'0'), letters.size() - 1));
-  if (text.starts_with(U'-')) essence += U'-';
-  if (TextView(U"+-#").find(text.back()) != text.npos) essence += text.back();
-  return essence;
+  return letters.empty() ? letters
+                         : letters.substr(std::min(letters.find_first_not_of(U'0'), letters.size() - 1));
 }
 
 // Whether a text is what a pattern such as Ea%, *ast or %as% means. But 5% may be a share.

@@ -433,7 +433,7 @@ TEST(Mistakes, AreNotFoundInCorrectTexts) {
       U"d = when; if price > 1 then d = '2005-01-31'; do d = '2005-01-31' to '2005-02-03'; output; end",
       U"d = 2; if price > 1 then d = when; ok = d > 2005",
       U"do i = 1 to 3; d = when; ok = year(d); d = at; ok = year(d); end",
-      U"length n 8; n = '5'; length t $9; t = 5",
+      U"length n 8; n = '5'; length t $9; t = 5; m = 'a'; if missing(m) then ok = 1",
       U"d = '2005-01-31'; ok = when > d; d = '2006-01-31'; ok = when > d",
       U"if price > 1 then n = 5; if units > n and units < 3 then ok = 1",
       U"retain d 0 sum 0; gap = when - d; sum = sum + gap; d = when; ok = sum > 2005",
