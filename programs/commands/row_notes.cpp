@@ -21,8 +21,7 @@
 namespace zolt {
 namespace {
 
-// The number of these rows that a clause with parts of the text selects. It may look up other tables if the
-// text does.
+// The number of these rows that a clause with parts of the text selects. It may look up other tables.
 std::int64_t CountRows(const ServerAddress& server, const Selection& rows, const ParsedText& written,
                        const Text& clause) {
   SourceText source = written.Source();
@@ -41,10 +40,10 @@ std::int64_t CountRows(const ServerAddress& server, const Selection& rows, const
 // same, and nothing if there are none.
 std::optional<std::string> DescribeTexts(const ServerAddress& server, const std::string& table,
                                          const Note& note, const std::vector<Note>& notes) {
-  constexpr std::size_t kShown = 5, kLongest = 30;
+  constexpr std::size_t kShown = 5, kLongest = 30, kRead = 100;  // of the constant
   if (note.column.empty()) return "";
   static const std::regex kWord("[1-9A-Za-z][0-9A-Za-z]{0,20}");
-  const std::string constant = Encode(DupSingleQuote(note.constant)),
+  const std::string constant = Encode(DupSingleQuote(note.constant.substr(0, kRead))),
                     value = "upper(" + Encode(GenerateNLiteral(note.column)) + ')';
   const bool isExcluded = note.kind == Note::Excluded;
   std::set<std::string> first = ReadFirstTexts(server, table, note.column);
@@ -92,7 +91,11 @@ void TellTruth(bool truth, const std::string& table, UseOfRows use) {
 }
 
 [[noreturn]] void Refuse(const std::string& sentence, const Note& note) {
-  const auto option = [](const Text& clause) { return "--where " + ForShell(Encode(clause)); };
+  const auto option = [](Text clause) {
+    for (std::size_t at; (at = clause.find(programs::kLineBreak)) != clause.npos;)
+      clause.replace(at, 2, U"\n");
+    return "--where " + ForShell(Encode(clause));
+  };
   throw std::runtime_error(sentence + "\nNothing was changed." +
                            (note.without.empty() ? ""
                                                  : " To leave such rows out, write: " + option(note.without) +

@@ -1821,6 +1821,9 @@ TEST_F(ClientProgram, FindsLineBreaks) {
   EXPECT_EQ(Run("zolt count t --where \"town = 'New York'\"").text, "2\n");
   EXPECT_EQ(Run("zolt load " + file + " york --where \"town = 'New\nYork'\"").text,
             "york: 1 row, 2 columns.\n");
+  Run("printf 'id,note\n1,\"two\nlines\"\n2,\n3,one\n' > " + file + "; zolt load " + file + " notes");
+  EXPECT_THAT(Run("zolt purge-rows notes --where \"note <> 'two\nlines'\"").text,
+              testing::HasSubstr("--where \"note <> 'two\nlines' and not missing(note)\""));
   Run("zolt tree t 'net sales' town --model m; zolt predict t m --into made");
   EXPECT_EQ(Run("zolt count made --where \"'net sales_predicted'n + 0 = 'net sales'n\"").text, "4\n");
 }
