@@ -105,8 +105,8 @@ class DoubtFinder {
     const Text inner(WithoutParentheses(text.InClauses(part)));
     deciding.emplace(name, clause);
     Text& certain = without.try_emplace(&part, inner).first->second;
-    if (!sense) {  // has the opposite truth if it doesn't count
-      mayAdvise = false;
+    mayAdvise = mayAdvise && sense && part.kind != Node::And;  // a < b < 5 has other parts
+    if (!sense) {                                              // has the opposite truth if it doesn't count
       certain = U'(' + certain + U") ~= " + isMissing;
       return;
     }

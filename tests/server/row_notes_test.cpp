@@ -178,6 +178,10 @@ TEST_F(RowNotes, RowsAreOnlyChangedIfACalculationHasAResult) {
                          "and not missing(price)))'\n"));
   EXPECT_THAT(Run("zolt purge-rows t --where 'id = 9 and price < 3 or id < 9 and price < 3'").text,
               testing::HasSubstr("Nothing was changed."));
+  // Texts that include missing values would also select rows whose units aren't below 99.
+  EXPECT_EQ(Run("zolt purge-rows t --where 'price < units + 9 < 99'").text,
+            "1 of the selected rows has no value in price: missing values are less than all others.\n"
+            "Nothing was changed.\n");
   EXPECT_EQ(Run("zolt delete-rows t --where 'abs(price - 5) < 4'").text,  // which can be restored
             "1 of the selected rows has no value in \"abs(price - 5)\": missing values are less than all "
             "others.\nt: 3 rows deleted.\n");
