@@ -148,7 +148,7 @@ class NoteFinder {
                 : U"1 < index(#, ':') < 7 and (index(#, ':') ~= " + InDigits(isHalfDay ? 0 : digits + 1) +
                       U" or index(upper(#), 'M') > 0" +
                       (accepted[1] == accepted[2]  // 11:30:00 is more than 11:30
-                           ? Text()
+                           ? U" or index(" + InQuotes(constant) + U", trim(#) || ':') = 1"
                            : U" or index(#, " + InQuotes(Text(constant) + U':') + U") = 1") +
                       U')',
         U"Texts are compared by their characters, so 10:00 is less than 9:05.", true);

@@ -617,6 +617,8 @@ TEST(Mistakes, ThatOnlyRowsTellAreNoted) {
       {codes, U"region > 5", ""},
       {hours, U"region < '9:00'", hoursNote},
       {sorted, U"region >= '9:00'", hoursNote},
+      {sorted, U"region >= '09:30:00'", hoursNote},
+      {sorted, U"region > '09:30:00'", ""},
       {halves, U"region >= '9:00 AM'", hoursNote},
       {sorted, U"'09:00' <= region <= '17:30'", ""},
       {hours, U"region = '9:30'", ""},
