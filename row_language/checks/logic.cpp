@@ -25,14 +25,6 @@ Limit ReadLimit(const AnalyzedText& text, const Node& condition) {
   return {isReversed ? second : first, isReversed ? first : second, AcceptedOrders(condition, isReversed)};
 }
 
-// The condition before `and` or `or`, of several ones the last.
-const Node& ConditionBefore(const AnalyzedText& text, const Node& joined) {
-  const Node& left = *joined.arguments[0];
-  const auto [begin, end] = text.RangeOf(left);
-  const bool isEnclosed = text.Whole(left).size() < end - begin;
-  return left.kind == joined.kind && !isEnclosed ? *left.arguments[1] : left;
-}
-
 // Columns of 0 and 1 are conditions, and so are these numbers. Sums are only if they count conditions.
 bool MayBeCondition(const AnalyzedText& text, const Node& node) {
   if (text.IsConstant(node)) return node.kind == Node::Number && (node.number == 0 || node.number == 1);
@@ -93,25 +85,40 @@ std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Lim
   return *isLess ? -1 : *FindTruth(text, a + U" > " + b);
 }
 
-// region <> 'East' or region <> 'West', age > 65 and age < 18, which the other operator makes a condition
-void CheckOperator(const AnalyzedText& text, const Node& joined) {
-  const Limit a = ReadLimit(text, ConditionBefore(text, joined)), b = ReadLimit(text, *joined.arguments[1]);
+// Whether two limits of a value are true for all rows together, or for none, but not opposites such as
+// price > 5 or price <= 5.
+bool AreFixed(const AnalyzedText& text, const Limit& a, const Limit& b, bool isOr) {
   const bool haveSame = a.value && b.value && text.Whole(*a.value) == text.Whole(*b.value);
   const std::optional<int> order = haveSame ? Order(text, a, b) : std::nullopt;
-  if (!order) return;
-  const bool isOr = joined.kind == Node::Or;
-  bool isSame = true, isOpposite = true;  // price > 5 or price <= 5
-  for (int i = 0; i < 5; ++i) {           // values below the constants, at them, between them and above them
+  bool isSame = true, isOpposite = true;
+  for (int i = 0; order && i < 5; ++i) {  // values below the constants, at them, between them and above them
     const auto meets = [i](const Limit& limit, int at) { return limit.meets[1 + (i > at) - (i < at)]; };
     const bool ofA = meets(a, *order > 0 ? 3 : 1), ofB = meets(b, *order < 0 ? 3 : 1);
     isSame &= isOr ? ofA || ofB : !(ofA && ofB);
     isOpposite &= ofA != ofB;
   }
-  if (!isSame || isOpposite) return;
-  const SourceRange begin = text.RangeOf(ConditionBefore(text, joined)),
-                    end = text.RangeOf(*joined.arguments[1]);
-  throw Mistake(text.Written().substr(begin.begin, end.end - begin.begin),
-                isOr ? U" is true for all rows. Did you mean \"and\"?" : U" is true for no row.");
+  return order && isSame && !isOpposite;
+}
+
+// region <> 'East' or region <> 'West', age > 65 and age < 18
+void CheckOperator(const AnalyzedText& text, const Node& joined) {
+  constexpr int kLongest = 20;  // operands; longer conditions have been generated
+  const bool isOr = joined.kind == Node::Or;
+  const Limit last = ReadLimit(text, *joined.arguments[1]);
+  for (const Node* const each : {joined.arguments[0], joined.arguments[1]}) {  // 1 or 2 = units
+    if (each->kind == Node::Number && each->number == isOr)
+      throw Mistake(text.Whole(*each), U" isn't a condition.");
+  }
+  bool isFixed = false;
+  int count = 0;
+  VisitOperands(*joined.arguments[0], [&](const Node& part) {
+    if (part.kind == joined.kind) return ++count < kLongest;
+    isFixed = isFixed || AreFixed(text, ReadLimit(text, part), last, isOr);
+    return false;
+  });
+  if (isFixed)
+    throw Mistake(text.Whole(joined),
+                  isOr ? U" is true for all rows. Did you mean \"and\"?" : U" is true for no row.");
 }
 
 // (price and cost) > 3, select (price); when (price > 3)
