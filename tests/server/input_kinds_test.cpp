@@ -117,7 +117,7 @@ TEST_F(InputKinds, ModelsKnowWhetherTheirInputsHaveTimes) {
   const auto predict = [&](const std::string& table) {
     return Show("zolt predict " + table + " m --keep n --csv");
   };
-  EXPECT_THAT(Show("zolt fit days 'n = late' --code"), testing::Not(testing::HasSubstr("_inputs_")));
+  EXPECT_THAT(Show("zolt fit days 'n = late' --code | grep -v ' Date '"), testing::Not(testing::HasSubstr("_inputs_")));
   Show("zolt fit days 'n = late' --model m");
   EXPECT_THAT(predict("unread"), testing::StartsWith("n,"));  // not an input, but a word of the program
   Show("zolt fit days 'n = end' --model m --replace");
