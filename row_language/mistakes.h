@@ -57,7 +57,8 @@ struct Note {
     NoRow,      // applies if there are none
     OfChanges,  // like SomeRows, but only for changes
     CutOff,     // like SomeRows, but the condition is refused
-    Excluded,   // like NoRow, but only for changes, and if the column has a text that means the same
+    Order,      // applies if the texts of `column` and `constant` have another order than what they mean
+    Excluded,   // like NoRow, but only if the column has a text that means the same
   };
 
   Kind kind;

@@ -44,9 +44,8 @@ struct TextsAsNumbers {
   bool areMostlyNumbers = false;
   std::string advice{};
 };
-TextsAsNumbers ReadAsNumbers(const ServerAddress& server, const std::string& table,
-                             const std::string& column) {
-  const std::set<std::string> texts = ReadFirstTexts(server, table, Decode(column));
+TextsAsNumbers ReadAsNumbers(const ServerAddress& server, const std::string& table, const std::string& column,
+                             const std::set<std::string>& texts) {
   const CsvColumnStatistics found = ReadAsFields(texts);
   if (found.IsEmpty() || found.AreCodes() || !found.AreMostlyNumbers()) return {};
   if (found.MayBeChapters() && found.LoseZeros('.')) return {true};
@@ -125,7 +124,7 @@ const KnownColumn* FindTexts(const DateColumns& dates, const std::string& column
 }
 
 std::string AdviseNumbers(const ServerAddress& server, const std::string& table, const std::string& column) {
-  return ReadAsNumbers(server, table, column).advice;
+  return ReadAsNumbers(server, table, column, ReadFirstTexts(server, table, Decode(column))).advice;
 }
 
 void NoteCategories(const ServerAddress& server, const std::string& table, std::span<const Text> inputs) {
@@ -148,16 +147,24 @@ void CheckHasNumbers(const ServerAddress& server, const std::string& table, cons
                            (advice.empty() ? AdviseNumbers(server, table, column) : advice));
 }
 
+std::optional<std::string> DescribeOrder(const ServerAddress& server, const std::string& table,
+                                         const std::string& column, const std::string& constant) {
+  const std::set<std::string> texts = ReadFirstTexts(server, table, Decode(column));
+  const std::optional<Meaning> swapped = FindSwapped(texts, constant);
+  if (!constant.empty() && !swapped) return {};
+  const std::string name = WithoutControls(column), dates = HowToSortDates(texts, column);
+  if (!dates.empty()) return name + " has dates as texts, which have another order. To sort dates, " + dates;
+  if (swapped && swapped->unit == kOfDates) return name + " has texts, so dates have another order.";
+  if (swapped && swapped->unit == kOfTimes) return name + " has texts, so 10:00 comes before 9:05.";
+  const TextsAsNumbers numbers = ReadAsNumbers(server, table, column, texts);
+  if (!swapped && !numbers.areMostlyNumbers) return {};
+  return name + " has texts, so 10 comes before 9." + numbers.advice;
+}
+
 void NoteSortedTexts(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates) {
   if (!FindTexts(dates, column)) return;
-  const TextsAsNumbers found = ReadAsNumbers(server, table, column);
-  if (found.areMostlyNumbers)
-    return PrintInfo(WithoutControls(column) + " has texts, so 10 comes before 9." + found.advice);
-  const std::string advice = HowToSortDates(ReadFirstTexts(server, table, Decode(column)), column);
-  if (!advice.empty())
-    PrintInfo(WithoutControls(column) + " has dates as texts, which have another order. To sort dates, " +
-              advice);
+  if (const std::optional<std::string> order = DescribeOrder(server, table, column)) PrintInfo(*order);
 }
 
 void NoteSortedTexts(const ServerAddress& server, const std::string& table,

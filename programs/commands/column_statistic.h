@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -40,8 +41,11 @@ void NoteCategories(const ServerAddress& server, const std::string& table, std::
 void CheckHasNumbers(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates, const std::string& why = " has no numbers.",
                      const std::string& advice = "");
-// Says so if texts of a column are sorted as such although most are numbers, which --order, min and max may
-// not show.
+// Tells that the texts of a column have another order than the numbers, dates or times that they mean. For a
+// condition, only if it compares them with a text for which that matters.
+std::optional<std::string> DescribeOrder(const ServerAddress& server, const std::string& table,
+                                         const std::string& column, const std::string& constant = "");
+// Tells it for columns by which --order, min and max sort.
 void NoteSortedTexts(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates);
 void NoteSortedTexts(const ServerAddress& server, const std::string& table,

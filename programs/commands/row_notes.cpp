@@ -8,6 +8,7 @@
 
 #include "client/columns.h"
 #include "client/rows.h"
+#include "programs/commands/column_statistic.h"
 #include "programs/commands/dates_in_texts.h"
 #include "programs/commands/input_checks.h"
 #include "programs/commands/messages.h"
@@ -42,26 +43,29 @@ std::optional<std::string> DescribeTexts(const ServerAddress& server, const std:
                                          const Note& note, const std::vector<Note>& notes) {
   constexpr std::size_t kShown = 5, kLongest = 30, kRead = 100;  // of the constant
   if (note.column.empty()) return "";
+  if (note.kind == Note::Order)
+    return DescribeOrder(server, table, Encode(note.column), Encode(note.constant));
   static const std::regex kWord("[1-9A-Za-z][0-9A-Za-z]{0,20}");
-  const std::string constant = Encode(DupSingleQuote(note.constant.substr(0, kRead))),
-                    value = "upper(" + Encode(GenerateNLiteral(note.column)) + ')';
+  const std::string constant = Encode(note.constant.substr(0, kRead));
+  std::string where = "1";  // later rows with the same words
+  for (std::sregex_iterator word(constant.begin(), constant.end(), kWord), end; word != end; ++word)
+    where +=
+        " and index(upper(" + Encode(GenerateNLiteral(note.column)) + "), upper('" + word->str() + "')) > 0";
+  std::set<std::string> found = ReadFirstTexts(server, table, note.column);
   const bool isExcluded = note.kind == Note::Excluded;
-  std::set<std::string> first = ReadFirstTexts(server, table, note.column);
-  if (isExcluded) {  // also in later rows, with the same words
-    std::string where = value + " = upper('" + constant + "') or (1";
-    for (std::sregex_iterator word(constant.begin(), constant.end(), kWord), end; word != end; ++word)
-      where += " and index(" + value + ", upper('" + word->str() + "')) > 0";
-    first.merge(ReadFirstTexts(server, table, note.column, where + ')'));
-  }
-  std::vector<Text> texts = Decode(std::vector(first.begin(), first.end()));
+  if (isExcluded) found.merge(ReadFirstTexts(server, table, note.column, where));
+  std::vector<Text> texts = Decode(std::vector(found.begin(), found.end()));
   const auto isOther = [&](const Text& text) {  // of city <> 'bonn' and city <> 'Bonn'
-    return !MeansSame(note.constant, text) || std::ranges::any_of(notes, [&](const Note& each) {
-      return each.kind == Note::Excluded && each.column == note.column && each.constant == text;
-    });
+    return !(MeansSame(note.constant, text) || MeansValueOf(constant, Encode(text))) ||
+           std::ranges::any_of(notes, [&](const Note& each) {
+             return each.kind == Note::Excluded && each.column == note.column && each.constant == text;
+           });
   };
   if (isExcluded) std::erase_if(texts, isOther);
   if (isExcluded && texts.empty()) return {};
-  const Text near = isExcluded && texts.size() > 1 ? Text() : NearestName(note.constant, texts);
+  const Text near = !isExcluded         ? NearestName(note.constant, texts)
+                    : texts.size() == 1 ? texts.front()
+                                        : Text();
   if (!near.empty()) return " Did you mean " + Encode(near) + '?';
   std::string listed;
   for (std::size_t i = 0; i < std::min(texts.size(), kShown) && texts[i].size() <= kLongest; ++i)
@@ -96,10 +100,13 @@ void TellTruth(bool truth, const std::string& table, UseOfRows use) {
       clause.replace(at, 2, U"\n");
     return "--where " + ForShell(Encode(clause));
   };
-  throw std::runtime_error(sentence + "\nNothing was changed." +
-                           (note.without.empty() ? ""
-                                                 : " To leave such rows out, write: " + option(note.without) +
-                                                       "\nTo change them, too, write: " + option(note.with)));
+  std::string advice = "\nNothing was changed.";
+  if (!note.with.empty())
+    advice += " To leave such rows out, write: " + option(note.without) +
+              "\nTo change them, too, write: " + option(note.with);
+  else if (!note.without.empty())  // in a program
+    advice += " To leave such rows out, write before this condition: " + Encode(note.without);
+  throw std::runtime_error(sentence + advice);
 }
 
 }  // namespace
@@ -109,9 +116,11 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
   if (written.Source().isGenerated) return;
   if (const std::optional<bool> truth = written.FindFixedTruth()) return TellTruth(*truth, rows.table, use);
   const std::vector<Note> notes = written.FindNotes();
+  std::string told;
   for (const Note& note : notes) {
     const bool isExcluded = note.kind == Note::Excluded;
-    if ((isExcluded || note.kind == Note::OfChanges) && use < UseOfRows::Purge) continue;
+    const bool isOfChanges = isExcluded || note.kind == Note::OfChanges;
+    if (isOfChanges && note.isHarmful && use < UseOfRows::Purge) continue;
     const bool isAbsent = isExcluded || note.kind == Note::NoRow,
                isOfClause = written.Source().purpose == Purpose::Clause;
     Selection counted = rows;
@@ -119,14 +128,14 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
     try {
       if (note.selectsNone && AskNumRows(server, {rows.table, rows.where}) > 0) continue;
       if (!note.any.empty() && CountRows(server, counted, written, note.any) == 0) continue;
-      const std::int64_t count = CountRows(server, counted, written, note.rows);
+      const std::int64_t count = note.rows.empty() ? 1 : CountRows(server, counted, written, note.rows);
       if ((count > 0) == isAbsent) continue;
       const std::optional<std::string> texts = DescribeTexts(server, rows.table, note, notes);
       if (!texts) continue;
       const std::string sentence = WithoutControls(Describe(note, count) + *texts);
       if (note.kind == Note::CutOff && use != UseOfRows::Loaded) throw std::runtime_error(sentence);
       if (note.isHarmful && use >= UseOfRows::Purge) Refuse(sentence, note);
-      PrintInfo(sentence);
+      if (sentence != told) PrintInfo(told = sentence);
     } catch (const RequestFailed&) {  // commands that only read work without notes
       if (use >= UseOfRows::Purge) throw;
     }

@@ -1,6 +1,7 @@
 // Reads the texts of columns, to explain what they contain.
 #pragma once
 
+#include <optional>
 #include <set>
 #include <string>
 
@@ -15,5 +16,19 @@ std::set<std::string> ReadFirstTexts(const ServerAddress& server, const std::str
 // What `load` would find in a column with these texts. Each counts once, since markers such as - are
 // repeated.
 CsvColumnStatistics ReadAsFields(const std::set<std::string>& texts);
+
+// What a text means: a number with its unit, a time in seconds, or a date.
+struct Meaning {
+  double value;
+  std::string unit;
+};
+inline constexpr const char *kOfTimes = ":", *kOfDates = "/";  // instead of units
+// Dates such as 3/1/24 have this order if possible.
+std::optional<Meaning> MeaningOf(const std::string& text, DateOrder order = kDayFirst);
+// Whether a typed text means another one, as 2:15 PM means 14:15:00, 5 means 5 kg, and 2024-03-01 means both
+// 3/1/24 and Fri 01.03.2024.
+bool MeansValueOf(const std::string& typed, const std::string& text);
+// A text that isn't on the side of a constant where its value is, as 10:00 and 10 aren't above 9:05 and 9.
+std::optional<Meaning> FindSwapped(const std::set<std::string>& texts, const std::string& constant);
 
 }  // namespace zolt

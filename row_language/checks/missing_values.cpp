@@ -37,9 +37,11 @@ class DoubtFinder {
   // Whether a comparison or list may have this truth because an operand is missing.
   bool MayDecide(const Node& test, std::size_t operand, std::optional<bool> sense) const {
     const Node *const value = test.arguments[operand], *const other = test.arguments[1 - operand];
-    const bool isBlank = other && text.IsConstant(*other) &&
-                         KindOfConstant(text.Whole(text.SourceOf(*other))) == ConstantKind::Missing;
-    if (!value || !mayBeMissing.contains(value) || text.IsConstant(*value) || isBlank) return false;
+    const auto isBlank = [](TextView constant) { return KindOfConstant(constant) == ConstantKind::Missing; };
+    if (!value || !mayBeMissing.contains(value) || text.IsConstant(*value) ||
+        (other ? text.IsConstant(*other) && isBlank(text.Whole(text.SourceOf(*other)))
+               : IsList(test) && std::ranges::any_of(text.ElementsOf(test), isBlank)))
+      return false;
     // After `else`, nobody expects that x = 3 was true.
     if ((IsList(test) || Is(test, Opcode::IsEqual)) && !text.Clause()) return sense == true;
     if (!sense) return true;
@@ -87,7 +89,8 @@ class DoubtFinder {
       note.any = !text.Clause()        ? isMissing
                  : deciding.size() > 1 ? doubt
                                        : Text();  // the same for several notes
-      note.isHarmful = text.Clause();
+      note.isHarmful = isTrue;
+      if (!text.Clause()) note.without = U"if missing(" + name + U") then; else";
       if (!mayAdvise) continue;
       note.without = WithoutParentheses(certain);
       note.with = WithoutParentheses(text.InClauses(condition, with));

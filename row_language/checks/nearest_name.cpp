@@ -1,12 +1,10 @@
 #include "row_language/checks/nearest_name.h"
 
 #include <algorithm>
-#include <optional>
 #include <set>
 #include <string>
 #include <vector>
 
-#include "host/api/calendar.h"
 #include "host/api/language.h"
 #include "row_language/checks/constants.h"
 
@@ -32,10 +30,10 @@ Text LettersOf(TextView text) {  // and digits
   return letters;
 }
 
-// Without what people write in several ways: Type 1 and type-1, 7 and 0007, 12:15 and 12:15:00.
+// Without what people write in several ways: Type 1 and type-1, 7 and 0007. But A+ isn't A.
 Text EssenceOf(TextView text) {
-  const bool hasSeconds = std::ranges::count(text, U':') == 2 && text.ends_with(U":00");
-  const Text letters = LettersOf(text.substr(0, text.size() - (hasSeconds ? 3 : 0)));
+  const Text letters = LettersOf(text);
+  if (letters.size() == 1 && !IsAsciiDigit(letters.front())) return programs::FoldCase(text);
   return letters.empty() ? letters
                          : letters.substr(std::min(letters.find_first_not_of(U'0'), letters.size() - 1));
 }
@@ -50,26 +48,18 @@ bool Matches(TextView pattern, TextView text) {
 }
 
 // Whether one letter is missing, added or another one, or two are turned. Another letter makes another word
-// of a short one, as in date and late. Another digit makes another month.
+// of a short one, as in date and late, and Team B and 12a aren't Team A and 12.
 bool IsMistyped(const Text& typed, const Text& words) {
   constexpr std::size_t kShortest = 5, kLong = 8;  // with the blanks around them
   const auto [typedRest, rest] = std::ranges::mismatch(typed, words);
   Text a(typedRest, typed.end()), b(rest, words.end());  // also without the end that both have
   while (!a.empty() && !b.empty() && a.back() == b.back()) a.pop_back(), b.pop_back();
-  const bool isOther = a.size() == 1 && b.size() == 1 && typed.size() >= kLong,
+  const auto isLetter = [](QJChar each) { return each != U' ' && !IsAsciiDigit(each); };
+  const bool isInWord = typed.size() >= kShortest && (isLetter(typedRest[-1]) || isLetter(rest[b.size()])),
+             isOther = a.size() == 1 && b.size() == 1 && typed.size() >= kLong,
              isTurned = a.size() == 2 && b == Text{a[1], a[0]};
-  return typed.size() >= kShortest && std::ranges::none_of(a + b, IsAsciiDigit) &&
+  return isInWord && std::ranges::all_of(a + b, isLetter) &&
          (a.size() + b.size() == 1 || isOther || isTurned);
-}
-
-// Whether the words of a text have the numbers of a date, as those of Fri 01.03.2024 and 3/1/24 do.
-bool HasNumbersOf(std::int32_t day, const Text& words) {
-  const CalendarDate date = CalendarDateOf(day);
-  const auto has = [&](std::int32_t number) {
-    const Text digits = FromAscii(std::to_string(number)) + U' ';
-    return words.find(U' ' + digits) != words.npos || words.find(U" 0" + digits) != words.npos;
-  };
-  return (has(date.year) || has(date.year % 100)) && has(date.month) && has(date.day);
 }
 
 }  // namespace
@@ -79,9 +69,8 @@ bool MeansSame(TextView typed, TextView name) {
       {U"yes", U"true", U"y", U"1"}, {U"no", U"false", U"n"}, {U"no", U"false", U"0"}};
   const Text word = EssenceOf(typed), its = EssenceOf(name);
   const auto hasBoth = [&](const auto& truth) { return truth.contains(word) && truth.contains(its); };
-  const std::optional<std::int32_t> day = programs::ReadDay(name) ? std::nullopt : programs::ReadDay(typed);
-  return (!word.empty() && word == its) || std::ranges::any_of(kTruths, hasBoth) || Matches(typed, name) ||
-         (day && HasNumbersOf(*day, WordsOf(name)));
+  return !word.empty() && (word == its || std::ranges::any_of(kTruths, hasBoth) || Matches(typed, name) ||
+                           IsMistyped(WordsOf(typed), WordsOf(name)));
 }
 
 Text NearestName(TextView word, std::span<const Text> names) {
@@ -91,8 +80,7 @@ Text NearestName(TextView word, std::span<const Text> names) {
   for (const Text& name : names) {
     const Text words = WordsOf(name);
     if (words == typed) return name;
-    if (words.find(typed) != words.npos || IsMistyped(typed, words) || MeansSame(word, name))
-      similar.push_back(name);
+    if (words.find(typed) != words.npos || MeansSame(word, name)) similar.push_back(name);
   }
   return similar.size() == 1 ? similar.front() : Text();
 }

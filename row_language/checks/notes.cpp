@@ -67,10 +67,12 @@ class NoteFinder {
     constexpr std::size_t kMost = 50;  // notes
     const KnownColumn* const column = text.ColumnOf(value);
     if (!column) return;
-    const auto add = [&](Note::Kind kind, TextView constant, TextView all) {
+    const bool hasElse = std::ranges::find(text.Statements(), Statement::Jump, &Statement::kind) !=
+                         text.Statements().end(),
+               excludes = hasElse || Is(test, Opcode::IsUnequal) != negated.contains(&test);
+    const auto add = [&](Note::Kind kind, TextView constant, TextView all, bool isHarmful = false) {
       Note* const note =
-          Add(kind, value, U"#", U"No row has " + column->name + U" = " + Text(constant) + U'.',
-              kind == Note::Excluded);
+          Add(kind, value, U"#", U"No row has " + column->name + U" = " + Text(constant) + U'.', isHarmful);
       if (!note) return note;
       note->rows += U" in (" + Text(all) + U')';
       note->column = column->name;
@@ -80,9 +82,10 @@ class NoteFinder {
     const auto isText = [](TextView each) {
       return IsQuoted(each) && KindOfConstant(each) != ConstantKind::Missing;
     };
-    const bool excludes = Is(test, Opcode::IsUnequal) != negated.contains(&test) && constants.size() <= kMost;
-    for (const TextView each : constants) {
-      if (excludes && isText(each)) add(Note::Excluded, each, each);
+    for (std::size_t i = 0; i < std::min(constants.size(), kMost); ++i) {
+      const TextView each = constants[i];
+      if (excludes && isText(each)) add(Note::Excluded, each, each, true);
+      if (KindOfConstant(each) == ConstantKind::Time) add(Note::Excluded, each, each);  // 9:30 and 09:30
     }
     if (!std::ranges::all_of(constants, isText)) return;
     Note* const note =
@@ -110,7 +113,7 @@ class NoteFinder {
     if (value.isText) {
       if (other && !other->isText) return NoteNumber(value);
       if (!IsOrder(test)) return NoteTexts(test, value, constants);
-      return NoteOrder(value, WithoutQuotes(constants.front()), accepted);
+      return NoteOrder(value, WithoutQuotes(constants.front()));
     }
     for (const TextView each : constants) {
       NotePercentage(value, each);
@@ -119,6 +122,14 @@ class NoteFinder {
     if (text.DatesOf(value) == DateKind::DateTimes)
       NoteMidnight(whole, value, constants.front(), constants.size() == 1 ? text.Whole(whole) : TextView(),
                    accepted);
+  }
+
+  // opens >= '9:30' beside 10:00, paid < '2024-03-05' beside 05/03/24
+  void NoteOrder(const Node& value, TextView constant) {
+    const KnownColumn* const column = text.ColumnOf(value);
+    const std::size_t sign = constant.starts_with(U'-');
+    if (column && constant.find_first_of(U"0123456789", sign) == sign)
+      notes.push_back({Note::Order, U"", U"", true, column->name, Text(constant)});
   }
 
   // share < 5, and share = 21 in updates. But 1.01 is a limit of shares with a tolerance.
@@ -136,35 +147,6 @@ class NoteFinder {
            true});
   }
 
-  // opens >= '9:30' beside 10:00, paid < '2024-03-05' beside 05/03/24
-  void NoteOrder(const Node& value, TextView constant, const std::array<bool, 3>& accepted) {
-    const std::size_t sign = constant.starts_with(U'-'),
-                      digits = std::min(constant.find_first_not_of(U"0123456789", sign), constant.size());
-    if (digits == sign) return;
-    const bool hasUnit = constant.substr(digits).starts_with(U' '),
-               isHalfDay = FoldCase(constant).ends_with(U'm') && constant.find(U':') != constant.npos;
-    Add(Note::SomeRows, value,
-        hasUnit ? U"'0' <= # < ':' and index(#, ' ') not in (0 " + InDigits(digits + 1) + U')'
-                : U"1 < index(#, ':') < 7 and (index(#, ':') ~= " + InDigits(isHalfDay ? 0 : digits + 1) +
-                      U" or index(upper(#), 'M') > 0" +
-                      (accepted[1] == accepted[2]  // 11:30:00 is more than 11:30
-                           ? U" or index(" + InQuotes(constant) + U", trim(#) || ':') = 1"
-                           : U" or index(#, " + InQuotes(Text(constant) + U':') + U") = 1") +
-                      U')',
-        U"Texts are compared by their characters, so 10:00 is less than 9:05.", true);
-    const KnownColumn* const column = text.ColumnOf(value);
-    const bool isYear = LooksLikeDate(TextToNumber(constant.substr(0, digits)).value_or(0)),
-               isDate = constant.find(U'/') < constant.size() ||
-                        constant.find_first_of(U".-") != constant.find_last_of(U".-");
-    if (column && (isYear || isDate))
-      Add(Note::SomeRows, value,
-          U"length(#) > 5 and index(#, '/') + index(#, '.') + index(#, '-') > 0 and missing(substr(#, 1, 4) "
-          U"+ 0)",
-          U"Texts are compared by their characters. To compare dates, load the table with --date " +
-              column->name + U'.',
-          true);
-  }
-
   // at <= '2024-03-31' and at in ('2024-03-31'), which leave out nearly all of this day
   void NoteMidnight(const Node& test, const Node& value, TextView written, TextView whole,
                     const std::array<bool, 3>& accepted) {
@@ -173,15 +155,13 @@ class NoteFinder {
         written.find(U':') == written.npos ? ReadDay(WithoutQuotes(written)) : std::nullopt;
     if (!day || (ifLess != ifGreater && ifLess != ifEqual)) return;
     const Text name(text.Whole(value)), first = QuotedDay(*day), next = QuotedDay(*day + 1),
-                                        all = first + U" <= " + name + U" < " + next;
+                                        all = first + U" <= " + name + U" < " + next,
+                                        better = ifLess && ifEqual ? name + U" < " + next
+                                                 : ifLess          ? U"not (" + all + U')'
+                                                 : ifEqual         ? all
+                                                                   : name + U" >= " + next;
     Add(Note::SomeRows, value, first + U" < # < " + next,
-        U"A date without a time means midnight." + (whole.empty()
-                                                        ? Text()
-                                                        : Instead(ifLess && ifEqual ? name + U" < " + next
-                                                                  : ifLess          ? U"not (" + all + U')'
-                                                                  : ifEqual         ? all
-                                                                                    : name + U" >= " + next,
-                                                                  whole)),
+        U"A date without a time means midnight." + (whole.empty() ? Text() : Instead(better, whole)),
         ifGreater != negated.contains(&test));  // selects too many rows
   }
 

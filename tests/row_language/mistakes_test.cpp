@@ -581,13 +581,14 @@ std::string NotesFor(const std::vector<NotedRow>& rows, TextView text, Purpose p
   const auto isSelected = [&](const NotedRow& row) { return row.Meets(Text(text)); };
   std::string told;
   for (const Note& note : parsed.FindNotes()) {
+    if (note.kind == Note::Order) continue;  // needs a server
     const bool isOfSelected = note.kind == Note::Missing && purpose == Purpose::Clause,
                isAny = std::ranges::any_of(rows, [&](const NotedRow&row) {
                  return row.Meets(note.rows) && (!isOfSelected || isSelected(row));
                });
     const std::string sentence = ToUtf8(note.sentence);
-    if (isAny != (note.kind == Note::NoRow) && told.find(sentence) == told.npos)
-      told += (told.empty() ? "" : " ") + sentence;
+    const bool isAbsent = note.kind == Note::NoRow || note.kind == Note::Excluded;
+    if (isAny != isAbsent && told.find(sentence) == told.npos) told += (told.empty() ? "" : " ") + sentence;
   }
   return told;
 }
@@ -600,15 +601,11 @@ TEST(Mistakes, AreNotSoughtInVeryLongNumbers) {  // which would overflow the sta
 TEST(Mistakes, ThatOnlyRowsTellAreNoted) {
   using Rows = std::vector<NotedRow>;
   const double noon = DayOf({2024, 12, 31}) * kDayLength + kDayLength / 2;
-  const Rows regions{{"East"}, {"West"}}, hours{{"9:30"}, {"10:00"}}, sorted{{"09:30"}, {"10:00"}},
-      halves{{"8:15 AM"}, {"1:45 PM"}}, codes{{"0104"}, {"1104"}}, words{{"k.A."}, {"12-A"}},
-      dates{{"05/03/24"}, {"20/11/23"}}, isoDates{{"2024-03-05"}, {"k.A."}},
+  const Rows regions{{"East"}, {"West"}}, hours{{"9:30"}, {"10:00"}}, codes{{"0104"}, {"1104"}},
       accounts{{"7212111053530116917"}}, amounts{{"", 12000, 3}}, flags{{"", 1, 0}}, times{{"", 1, 1, noon}},
       midnights{{"", 1, 1, noon - kDayLength / 2}}, inexact{{"", 1.1, 3.3}}, exact{{"", 2, 6}},
-      gaps{{"East", kMissing}}, articles{{"12-034"}, {"12-040"}}, months{{"11/2022"}, {"01/2024"}};
-  const std::string byCharacters = "Texts are compared by their characters",
-                    hoursNote = byCharacters + ", so 10:00 is less than 9:05.",
-                    midnight = "A date without a time means midnight. Write ";
+      gaps{{"East", kMissing}};
+  const std::string midnight = "A date without a time means midnight. Write ";
   const struct {
     const Rows& rows;
     TextView clause;
@@ -622,20 +619,7 @@ TEST(Mistakes, ThatOnlyRowsTellAreNoted) {
       {regions, U"region = '' or price = 1", ""},
       {regions, U"region > 5", "No text in region is a number."},
       {codes, U"region > 5", ""},
-      {hours, U"region < '9:00'", hoursNote},
-      {sorted, U"region >= '9:00'", hoursNote},
-      {sorted, U"region >= '09:30:00'", hoursNote},
-      {sorted, U"region > '09:30:00'", ""},
-      {halves, U"region >= '9:00 AM'", hoursNote},
-      {sorted, U"'09:00' <= region <= '17:30'", ""},
       {hours, U"region = '9:30'", ""},
-      {dates, U"region < '2024-07-01'",
-       byCharacters + ". To compare dates, load the table with --date region."},
-      {isoDates, U"region < '2024-07-01' or region > '2024'", ""},
-      {words, U"region > '12' and region < 'm'", ""},
-      {articles, U"region >= '12-040'", ""},
-      {months, U"region < '03/2024'",
-       byCharacters + ". To compare dates, load the table with --date region."},
       {accounts, U"mod(region, 2) = 0", "Calculations lose the last digits of long numbers in region."},
       {codes, U"mod(region, 2) = 0", ""},
       {times, U"at <= '2024-12-31'", midnight + "at < '2025-01-01' instead of at <= '2024-12-31'."},

@@ -133,17 +133,19 @@ TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
       {"'array a{2} price units; do i = 1 to 2; a{i} = a{i} / (id - 1); end'", false},
       {"'array a{2} price units; do i = 1 to 2; a{i} = a{i + 1}; end'", false},
       {"'part = id / units; if units = 1 then id = .; else id = part'", false},
-      {"'if price / units < 1 then id = 9; else id = 8'", true},
+      {"'if price / units < 1 then id = 9; else id = 8'", false},
+      {"'if price / units >= 1 then id = 9; else id = 8'", true},
       {"'part = id / units; if units in (0 .) then id = .; else id = part'", true},
       {"'units = log(units)' --where 'id > 2 and not missing(log(units))'", true},
       {"'units = 8 / units' --where 'missing(units)'", true},
       {"'units = 8 / units; if missing(units) then units = 0'", true},
-      {"'if units = 0 then id = 7; else if price / units < 1 then id = 9'", true},
+      {"'if units = 0 then id = 7; else if price / units < 1 then id = 9'", false},
+      {"'if missing(price / units) then; else if price / units < 1 then id = 9'", true},
       {"'array a{2} price units; do i = 1 to 2; if a{i} = 4 then a{i} = .; end'", true},
       {"'old = units; units = price; price = old'", true},
       {"'x = .; if id > 3 then x = 2; price = x'", true},
       {"\"if id > 3 then x = region; else x = ''; region = x\"", true},
-      {"\"half = rank / 2; if half < 1 then region = 'top'; else day = .\"", true},
+      {"\"half = rank / 2; if half < 1 then region = 'top'; else day = .\"", false},
   };
   Run("zolt copy t --into before");
   const std::string before = Run("zolt rows before --csv").text;
@@ -205,8 +207,8 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
       {"pay <> 'lost'", "No row has pay = 'lost'. It has texts such as In, Out.", false},
       {"pay not in ('Out' 'out' 'Outside')", "", false},
       {"pay <> 'Out' and pay <> 'out'", "", false},
-      {"start > '9:30 AM'", "Texts are compared by their characters, so 10:00 is less than 9:05.", true},
-      {"start < '9:00'", "Texts are compared by their characters, so 10:00 is less than 9:05.", true},
+      {"start > '9:30 AM'", "start has texts, so 10:00 comes before 9:05.", true},
+      {"start < '9:00'", "start has texts, so 10:00 comes before 9:05.", true},
       {"read > '2024-06-01' and id < 3", "", false},
       {"mod(account, 2) = 0", "Calculations lose the last digits of long numbers in account.", true},
       {"mod(account, 2) = 0 or id = 9", "Calculations lose the last digits of long numbers in account.",
@@ -233,6 +235,70 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
     const Answer purged = Run("zolt purge-rows s" + where);
     EXPECT_THAT(purged.text, testing::StartsWith(told)) << clause;
     EXPECT_EQ(purged.text.find("\nNothing was changed.") != std::string::npos, isHarmful) << clause;
+  }
+}
+
+TEST_F(RowNotes, TellThatTextsHaveAnotherOrder) {
+  Run("printf 'opens,start,ends,sent,logged,month,day,item,units,weight,account\n"
+      "9:30,09:30,8:15 AM,05/03/24,Fri 05.01.2024,11/2022,2024-03-05,12-034,7,5 kg,4400\n"
+      "10:00,10:00,1:45 PM,20/11/23,Thu 02.05.2024,01/2024,k.A.,12-040,12,10 kg,4451\n' > " +
+      file + "; zolt load " + file +
+      " t --replace --text opens,start,ends,sent,logged,month,day,item,units,weight,account");
+  const std::string times = " has texts, so 10:00 comes before 9:05.",
+                    numbers = " has texts, so 10 comes before 9.",
+                    dates = " has texts, so dates have another order.";
+  const std::pair<std::string, std::string> kCases[] = {
+      {"opens < '9:00'", "opens" + times},
+      {"start >= '9:00'", "start" + times},
+      {"start >= '9am'", "start" + times},
+      {"start >= '09:30:00'", "start" + times},
+      {"'09:00' <= start <= '17:30'", ""},
+      {"ends >= '9:00 AM'", "ends" + times},
+      {"sent < '2024-01-01'", "sent has dates as texts, which have another order."},
+      {"logged < '2024-07-01'", "logged" + dates},
+      {"month < '03/2024'", "month" + dates},
+      {"day < '2024-07-01' or day > '2024'", ""},
+      {"day > '12' and day < 'm'", ""},
+      {"item >= '12-040'", ""},
+      {"units < '9'", "units" + numbers},
+      {"units < '70'", ""},
+      {"units < '13' and units > '100'", "units" + numbers},
+      {"weight < '7 kg'", "weight" + numbers},
+      {"'44' <= account < '45'", ""},
+  };
+  for (const auto& [clause, note] : kCases) {
+    const std::string told = Run("zolt count t --where \"" + clause + '"').text;
+    EXPECT_EQ(told.substr(0, note.size()), note) << clause;
+    EXPECT_EQ(std::ranges::count(told, '\n'), note.empty() ? 1 : 2) << clause << told;
+  }
+}
+
+// Rows aren't purged because a text that means the same is written in another way.
+TEST_F(RowNotes, KnowTextsThatMeanTheSame) {
+  const std::tuple<std::string, std::string, bool> kCases[] = {{"12:15", "12:15:00", true},
+                                                               {"161:32:00", "161:32", true},
+                                                               {"9:15 AM", "09:15", true},
+                                                               {"14:15:00", "2:15 PM", true},
+                                                               {"9am", "09:00", true},
+                                                               {"12:15 AM", "12:15", false},
+                                                               {"5", "5 kg", true},
+                                                               {"5", "5.5", false},
+                                                               {"5", "15 kg", false},
+                                                               {"12", "12A", false},
+                                                               {"1.1", "1.10", false},
+                                                               {"Bon", "Bonn", true},
+                                                               {"2024-03-01", "Fri 01.03.2024", true},
+                                                               {"2024-03-01", "Fri 1.3.2024", true},
+                                                               {"2024-03-01", "3/1/24", true},
+                                                               {"2024-03-01", "Mon 01.04.2024", false},
+                                                               {"paid", "not paid", false},
+                                                               {"A+", "A", false}};
+  for (const auto& [typed, text, isSame] : kCases) {
+    Run("printf 'x\n" + text + "\n' > " + file + "; zolt load " + file + " t --replace --text x");
+    const std::string purged = Run("zolt purge-rows t --where \"x <> '" + typed + "'\"").text;
+    EXPECT_EQ(purged.find("Did you mean " + text + "?\nNothing was changed.") != purged.npos, isSame)
+        << purged;
+    EXPECT_EQ(Run("zolt count t").text, isSame ? "1\n" : "0\n") << typed << ' ' << text;
   }
 }
 
