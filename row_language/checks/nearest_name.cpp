@@ -7,6 +7,7 @@
 
 #include "host/api/language.h"
 #include "row_language/checks/constants.h"
+#include "row_language/lexer.h"
 
 namespace zolt {
 namespace {
