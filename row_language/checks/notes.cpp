@@ -64,41 +64,33 @@ class NoteFinder {
   // city = 'bonn', code <> '104', status in ('y' 'Y'). If the column has one of all these texts, others may
   // be missing today. But done <> 'no' changes the rows with false.
   void NoteTexts(const Node& test, const Node& value, const std::vector<TextView>& constants) {
-    constexpr std::size_t kMost = 50;  // notes
+    constexpr std::size_t kMost = 50;  // notes; longer conditions have been generated
     const KnownColumn* const column = text.ColumnOf(value);
-    if (!column) return;
-    const bool hasElse = std::ranges::find(text.Statements(), Statement::Jump, &Statement::kind) !=
-                         text.Statements().end(),
-               excludes = hasElse || Is(test, Opcode::IsUnequal) != negated.contains(&test);
-    const auto add = [&](Note::Kind kind, TextView constant, TextView all, bool isHarmful = false) {
-      Note* const note =
-          Add(kind, value, U"#", U"No row has " + column->name + U" = " + Text(constant) + U'.', isHarmful);
-      if (!note) return note;
-      note->rows += U" in (" + Text(all) + U')';
-      note->column = column->name;
-      note->constant = WithoutQuotes(constant);
-      return note;
+    const Text name = text.InClauses(value);
+    if (!column || name.empty()) return;
+    const auto add = [&](Note::Kind kind, TextView constant, TextView all, bool isHarmful = false) -> Note& {
+      return notes.emplace_back(Note{kind, U"No row has " + column->name + U" = " + Text(constant) + U'.',
+                                     name + U" in (" + Text(all) + U')', isHarmful, column->name,
+                                     Text(WithoutQuotes(constant))});
     };
     const auto isText = [](TextView each) {
       return IsQuoted(each) && KindOfConstant(each) != ConstantKind::Missing;
     };
-    for (std::size_t i = 0; i < std::min(constants.size(), kMost); ++i) {
+    const bool hasElse = std::ranges::count(text.Statements(), Statement::Jump, &Statement::kind) > 0,
+               excludes = hasElse || Is(test, Opcode::IsUnequal) != negated.contains(&test);
+    for (std::size_t i = 0; i < constants.size() && notes.size() < kMost; ++i) {
       const TextView each = constants[i];
       if (excludes && isText(each)) add(Note::Excluded, each, each, true);
       if (KindOfConstant(each) == ConstantKind::Time) add(Note::Excluded, each, each);  // 9:30 and 09:30
     }
     if (!std::ranges::all_of(constants, isText)) return;
-    Note* const note =
-        add(Note::NoRow, constants.front(), TextView(constants.front().begin(), constants.back().end()));
-    if (!note) return;
-    const auto mayBeFalse = [](const Node& each) { return each.kind == Node::Or || each.kind == Node::Not; };
-    note->selectsNone =
-        text.Clause() && !Is(test, Opcode::IsUnequal) && std::ranges::none_of(text.Nodes(), mayBeFalse);
+    const TextView all(constants.front().begin(), constants.back().end());
     const auto known = std::ranges::find_if(
         notes, [&](const Note& each) { return each.kind == Note::NoRow && each.column == column->name; });
-    if (&*known == note) return;
-    known->rows += U" or " + note->rows;
-    notes.pop_back();
+    if (known != notes.end()) return void(known->rows += U" or " + name + U" in (" + Text(all) + U')');
+    const auto mayBeFalse = [](const Node& each) { return each.kind == Node::Or || each.kind == Node::Not; };
+    add(Note::NoRow, constants.front(), all).selectsNone =
+        text.Clause() && !Is(test, Opcode::IsUnequal) && std::ranges::none_of(text.Nodes(), mayBeFalse);
   }
 
   // A comparison or list.
