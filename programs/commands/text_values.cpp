@@ -69,16 +69,17 @@ bool MeansValueOf(const std::string& typed, const std::string& text) {
 std::optional<Meaning> FindSwapped(const std::set<std::string>& texts, const std::string& constant) {
   const std::optional<Meaning> limit = MeaningOf(constant);
   if (!limit) return {};
+  const bool isNumber = limit->unit.empty();
   std::optional<Meaning> swapped;
-  bool hasShort = !limit->unit.empty();  // accounts such as 4400 may be selected by their first digits
+  bool hasShort = !isNumber;  // accounts such as 4400 may be selected by their first digits
   for (const std::string& text : texts) {
     std::optional<Meaning> its = MeaningOf(text);
-    if (!its || (its->unit != limit->unit && !limit->unit.empty())) continue;
-    const bool isTime = its->unit == kOfTimes;
-    if (isTime && limit->unit.empty()) its->value /= 3600;  // start > '9'
-    hasShort |= isTime || text.size() <= constant.size();
-    if ((text < constant) != (its->value < limit->value) || (text > constant) != (its->value > limit->value))
-      swapped = its;
+    if (!its || (its->unit != limit->unit && !isNumber)) continue;
+    const bool isTime = its->unit == kOfTimes, isDate = its->unit == kOfDates;
+    if (isNumber && isTime) its->value /= 3600;  // start > '9'
+    if (isNumber && isDate) its->value = YearOf(static_cast<std::int32_t>(its->value / kDayLength));
+    hasShort |= isTime || isDate || text.size() <= constant.size();
+    if ((text < constant) != (its->value < limit->value)) swapped = its;
   }
   return hasShort ? swapped : std::nullopt;
 }
