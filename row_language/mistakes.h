@@ -55,7 +55,6 @@ struct Note {
     Missing,    // `sentence` is a value that isn't there, by which these rows meet the condition
     SomeRows,   // applies if there are such rows
     NoRow,      // applies if there are none
-    OfChanges,  // like SomeRows, but only for changes
     CutOff,     // like SomeRows, but the condition is refused
     Order,      // applies if the texts of `column` and `constant` have another order than what they mean
     Excluded,   // like NoRow, but only if the column has a text that means the same

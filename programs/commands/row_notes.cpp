@@ -119,8 +119,7 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
   std::string told;
   for (const Note& note : notes) {
     const bool isExcluded = note.kind == Note::Excluded;
-    const bool isOfChanges = isExcluded || note.kind == Note::OfChanges;
-    if (isOfChanges && note.isHarmful && use < UseOfRows::Purge) continue;
+    if (isExcluded && note.isHarmful && use < UseOfRows::Purge) continue;
     const bool isAbsent = isExcluded || note.kind == Note::NoRow,
                isOfClause = written.Source().purpose == Purpose::Clause;
     Selection counted = rows;

@@ -1,7 +1,6 @@
 // Finds what may not be meant in conditions and programs. Each note has a clause that tells in which rows it
 // makes a difference.
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <regex>
 #include <set>
@@ -101,7 +100,6 @@ class NoteFinder {
     if (text.IsConstant(value)) return;
     if (other && !text.IsConstant(*other)) return NoteRounding(test);
     const std::vector<TextView> constants = other ? std::vector{text.Whole(*other)} : text.ElementsOf(test);
-    const std::array<bool, 3> accepted = AcceptedOrders(whole, place);
     if (value.isText) {
       if (other && !other->isText) return NoteNumber(value);
       if (!IsOrder(test)) return NoteTexts(test, value, constants);
@@ -111,9 +109,7 @@ class NoteFinder {
       NotePercentage(value, each);
       NoteThousands(value, each);
     }
-    if (text.DatesOf(value) == DateKind::DateTimes)
-      NoteMidnight(whole, value, constants.front(), constants.size() == 1 ? text.Whole(whole) : TextView(),
-                   accepted);
+    if (text.DatesOf(value) == DateKind::DateTimes) NoteMidnight(whole, place, value, constants);
   }
 
   // opens >= '9:30' beside 10:00, paid < '2024-03-05' beside 05/03/24
@@ -140,9 +136,10 @@ class NoteFinder {
   }
 
   // at <= '2024-03-31' and at in ('2024-03-31'), which leave out nearly all of this day
-  void NoteMidnight(const Node& test, const Node& value, TextView written, TextView whole,
-                    const std::array<bool, 3>& accepted) {
-    const auto [ifLess, ifEqual, ifGreater] = accepted;
+  void NoteMidnight(const Node& test, std::size_t place, const Node& value,
+                    const std::vector<TextView>& constants) {
+    const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(test, place);
+    const TextView written = constants.front();
     const std::optional<std::int32_t> day =
         written.find(U':') == written.npos ? ReadDay(WithoutQuotes(written)) : std::nullopt;
     if (!day || (ifLess != ifGreater && ifLess != ifEqual)) return;
@@ -153,7 +150,8 @@ class NoteFinder {
                                                  : ifEqual         ? all
                                                                    : name + U" >= " + next;
     Add(Note::SomeRows, value, first + U" < # < " + next,
-        U"A date without a time means midnight." + (whole.empty() ? Text() : Instead(better, whole)),
+        U"A date without a time means midnight." +
+            (constants.size() > 1 ? Text() : Instead(better, text.Whole(test))),
         ifGreater != negated.contains(&test));  // selects too many rows
   }
 
@@ -195,9 +193,8 @@ class NoteFinder {
     const TextView rows = U"not missing(#) and not (# in (0 1))";
     const Text name(text.Whole(value));
     if (&value == text.Clause()) return void(Add(Note::CutOff, value, rows, ExplainSingleValue(name), true));
-    for (const Note::Kind kind : {Note::SomeRows, Note::OfChanges})
-      Add(kind, value, rows, name + U" has other values than 0 and 1. It counts as true unless it is 0.",
-          true);
+    Add(Note::SomeRows, value, rows,
+        name + U" has other values than 0 and 1. It counts as true unless it is 0.", true);
   }
 
   // region + code, start > 9 beside 9:30
