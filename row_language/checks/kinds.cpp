@@ -36,9 +36,9 @@ DateKind DatesOf(const AnalyzedText& text, const Node& value) {
 
 // age = 18-64, income = -5 - 5
 void CheckRange(const TextView value, TextView constant, const Meeting& how) {
-  static const std::regex kRange(R"((-?[\d.]{1,20})-(-?[\d.]{1,20}))");
+  static const std::regex kRange(R"(\(?(-?[\d.]{1,20})\)?-\(?(-?[\d.]{1,20})\)?)");
   std::string text = ToUtf8(constant);
-  std::erase_if(text, [](char each) { return each == ' ' || each == '(' || each == ')'; });
+  std::erase(text, ' ');
   std::smatch parts;
   if (how.whole.empty() || how.isOrder || !std::regex_match(text, parts, kRange)) return;
   const std::optional<double> from = TextToNumber(parts.str(1)), to = TextToNumber(parts.str(2));
