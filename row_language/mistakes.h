@@ -1,6 +1,7 @@
 // Finds likely mistakes in texts of the row language, and interprets dates in them.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -52,12 +53,12 @@ struct SourceText {
 // What may not be meant in a condition or program. Only the rows tell whether it matters.
 struct Note {
   enum Kind : std::uint8_t {
-    Missing,    // `sentence` is a value that isn't there, by which these rows meet the condition
-    SomeRows,   // applies if there are such rows
-    NoRow,      // applies if there are none
-    CutOff,     // like SomeRows, but the condition is refused
-    Order,      // applies if the texts of `column` and `constant` have another order than what they mean
-    Excluded,   // like NoRow, but only if the column has a text that means the same
+    Missing,   // `sentence` is a value that isn't there, by which these rows meet the condition
+    SomeRows,  // applies if there are such rows
+    NoRow,     // applies if there are none
+    CutOff,    // like SomeRows, but the condition is refused
+    Order,     // applies if the texts of `column` and `constant` have another order than what they mean
+    Excluded,  // like NoRow, but only if the column has a text that means the same
   };
 
   Kind kind;
@@ -65,9 +66,11 @@ struct Note {
   Text rows;                  // a clause
   bool isHarmful = false;     // whether changes that can't be undone are refused
   Text column{}, constant{};  // a text that no row has in this column
-  bool selectsNone = false;   // whether a condition can't select rows then
-  Text without{}, with{};     // the condition that leaves out or includes rows with missing values
-  Text any{};                 // selects the rows of this note and similar ones
+  std::array<bool, 3>
+      accepted{};            // whether texts below `constant`, equal ones and those above it are selected
+  bool selectsNone = false;  // whether a condition can't select rows then
+  Text without{}, with{};    // the condition that leaves out or includes rows with missing values
+  Text any{};                // selects the rows of this note and similar ones
 };
 
 // The position of a literal that may be a date, because it meets a date column or a value that was computed

@@ -147,24 +147,30 @@ void CheckHasNumbers(const ServerAddress& server, const std::string& table, cons
                            (advice.empty() ? AdviseNumbers(server, table, column) : advice));
 }
 
-std::optional<std::string> DescribeOrder(const ServerAddress& server, const std::string& table,
-                                         const std::string& column, const std::string& constant) {
-  const std::set<std::string> texts = ReadFirstTexts(server, table, Decode(column));
-  const std::optional<Meaning> swapped = FindSwapped(texts, constant);
-  if (!constant.empty() && !swapped) return {};
+std::optional<std::string> DescribeOrder(const ServerAddress& server, const TableRows& rows,
+                                         const std::string& column, const std::string& constant,
+                                         const std::array<bool, 3>& accepted) {
+  const std::set<std::string> texts = ReadFirstTexts(server, rows.table, Decode(column));
   const std::string name = WithoutControls(column), dates = HowToSortDates(texts, column);
+  const TextsAsNumbers numbers = ReadAsNumbers(server, rows.table, column, texts);
+  if (!constant.empty()) {
+    const std::set<std::string> selected = ReadFirstTexts(server, rows.table, Decode(column), rows.where);
+    const std::string text = FindMisplaced(texts, selected, constant, accepted);
+    if (text.empty()) return {};
+    return WithoutControls(column + " has texts, so " + std::min(text, constant) + " comes before " +
+                           std::max(text, constant)) +
+           '.' + (dates.empty() ? numbers.advice : " To sort dates, " + dates);
+  }
+  if (numbers.areMostlyNumbers) return name + " has texts, so 10 comes before 9." + numbers.advice;
   if (!dates.empty()) return name + " has dates as texts, which have another order. To sort dates, " + dates;
-  if (swapped && swapped->unit == kOfDates) return name + " has texts, so dates have another order.";
-  if (swapped && swapped->unit == kOfTimes) return name + " has texts, so 10:00 comes before 9:05.";
-  const TextsAsNumbers numbers = ReadAsNumbers(server, table, column, texts);
-  if (!swapped && !numbers.areMostlyNumbers) return {};
-  return name + " has texts, so 10 comes before 9." + numbers.advice;
+  if (ReadAsFields(texts).OrderOfTimes() == TimeOrder::Sorted) return {};
+  return name + " has texts, so 10:00 comes before 9:05.";
 }
 
 void NoteSortedTexts(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates) {
   if (!FindTexts(dates, column)) return;
-  if (const std::optional<std::string> order = DescribeOrder(server, table, column)) PrintInfo(*order);
+  if (const std::optional<std::string> order = DescribeOrder(server, {table, ""}, column)) PrintInfo(*order);
 }
 
 void NoteSortedTexts(const ServerAddress& server, const std::string& table,

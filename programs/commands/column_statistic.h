@@ -1,12 +1,14 @@
 // A column with an aggregate function.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "client/columns.h"
+#include "programs/commands/command.h"
 #include "programs/commands/date_columns.h"
 #include "programs/commands/shown_numbers.h"
 
@@ -42,9 +44,10 @@ void CheckHasNumbers(const ServerAddress& server, const std::string& table, cons
                      const DateColumns& dates, const std::string& why = " has no numbers.",
                      const std::string& advice = "");
 // Tells that the texts of a column have another order than the numbers, dates or times that they mean. For a
-// condition, only if it compares them with a text for which that matters.
-std::optional<std::string> DescribeOrder(const ServerAddress& server, const std::string& table,
-                                         const std::string& column, const std::string& constant = "");
+// comparison with a constant by which rows are selected, only if it selects or leaves out others for that.
+std::optional<std::string> DescribeOrder(const ServerAddress& server, const TableRows& rows,
+                                         const std::string& column, const std::string& constant = "",
+                                         const std::array<bool, 3>& accepted = {});
 // Tells it for columns by which --order, min and max sort.
 void NoteSortedTexts(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates);

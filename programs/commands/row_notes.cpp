@@ -39,21 +39,22 @@ std::int64_t CountRows(const ServerAddress& server, const Selection& rows, const
 
 // Names texts of a column without the one in the condition. For an excluded one, only those that mean the
 // same, and nothing if there are none.
-std::optional<std::string> DescribeTexts(const ServerAddress& server, const std::string& table,
-                                         const Note& note, const std::vector<Note>& notes) {
+std::optional<std::string> DescribeTexts(const ServerAddress& server, const Selection& rows, const Note& note,
+                                         const std::vector<Note>& notes) {
   constexpr std::size_t kShown = 5, kLongest = 30, kRead = 100;  // of the constant
   if (note.column.empty()) return "";
   if (note.kind == Note::Order)
-    return DescribeOrder(server, table, Encode(note.column), Encode(note.constant));
+    return DescribeOrder(server, {rows.table, Encode(rows.where)}, Encode(note.column), Encode(note.constant),
+                         note.accepted);
   static const std::regex kWord("[1-9A-Za-z][0-9A-Za-z]{0,20}");
   const std::string constant = Encode(note.constant.substr(0, kRead));
   std::string where = "1";  // later rows with the same words
   for (std::sregex_iterator word(constant.begin(), constant.end(), kWord), end; word != end; ++word)
     where +=
         " and index(upper(" + Encode(GenerateNLiteral(note.column)) + "), upper('" + word->str() + "')) > 0";
-  std::set<std::string> found = ReadFirstTexts(server, table, note.column);
+  std::set<std::string> found = ReadFirstTexts(server, rows.table, note.column);
   const bool isExcluded = note.kind == Note::Excluded;
-  if (isExcluded) found.merge(ReadFirstTexts(server, table, note.column, where));
+  if (isExcluded) found.merge(ReadFirstTexts(server, rows.table, note.column, where));
   std::vector<Text> texts = Decode(std::vector(found.begin(), found.end()));
   const auto isOther = [&](const Text& text) {  // of city <> 'bonn' and city <> 'Bonn'
     return !(MeansSame(note.constant, text) || MeansValueOf(constant, Encode(text))) ||
@@ -94,19 +95,16 @@ void TellTruth(bool truth, const std::string& table, UseOfRows use) {
   throw std::runtime_error(sentence + " Nothing was changed." + (truth ? advice : ""));
 }
 
-[[noreturn]] void Refuse(const std::string& sentence, const Note& note) {
-  const auto option = [](Text clause) {
+[[noreturn]] void Refuse(const std::string& sentence, const Note& note, bool isOfClause) {
+  const auto write = [&](Text clause) {
     for (std::size_t at; (at = clause.find(programs::kLineBreak)) != clause.npos;)
       clause.replace(at, 2, U"\n");
-    return "--where " + ForShell(Encode(clause));
+    return ", write: " + (isOfClause ? "--where " + ForShell(Encode(clause)) : Encode(clause));
   };
-  std::string advice = "\nNothing was changed.";
-  if (!note.with.empty())
-    advice += " To leave such rows out, write: " + option(note.without) +
-              "\nTo change them, too, write: " + option(note.with);
-  else if (!note.without.empty())  // in a program
-    advice += " To leave such rows out, write before this condition: " + Encode(note.without);
-  throw std::runtime_error(sentence + advice);
+  const std::string advice = note.without.empty() ? ""
+                                                  : " To leave such rows out" + write(note.without) +
+                                                        "\nTo change them, too" + write(note.with);
+  throw std::runtime_error(sentence + "\nNothing was changed." + advice);
 }
 
 }  // namespace
@@ -116,10 +114,11 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
   if (written.Source().isGenerated) return;
   if (const std::optional<bool> truth = written.FindFixedTruth()) return TellTruth(*truth, rows.table, use);
   const std::vector<Note> notes = written.FindNotes();
-  std::string told;
+  std::set<Text> told;  // columns, with one of several texts that their rows don't have
   for (const Note& note : notes) {
     const bool isExcluded = note.kind == Note::Excluded;
-    if (isExcluded && note.isHarmful && use < UseOfRows::Purge) continue;
+    const bool isKnown = !note.column.empty() && told.contains(note.column);
+    if (note.isHarmful ? isExcluded && use < UseOfRows::Purge : isKnown) continue;
     const bool isAbsent = isExcluded || note.kind == Note::NoRow,
                isOfClause = written.Source().purpose == Purpose::Clause;
     Selection counted = rows;
@@ -129,12 +128,13 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
       if (!note.any.empty() && CountRows(server, counted, written, note.any) == 0) continue;
       const std::int64_t count = note.rows.empty() ? 1 : CountRows(server, counted, written, note.rows);
       if ((count > 0) == isAbsent) continue;
-      const std::optional<std::string> texts = DescribeTexts(server, rows.table, note, notes);
+      const std::optional<std::string> texts = DescribeTexts(server, rows, note, notes);
       if (!texts) continue;
       const std::string sentence = WithoutControls(Describe(note, count) + *texts);
       if (note.kind == Note::CutOff && use != UseOfRows::Loaded) throw std::runtime_error(sentence);
-      if (note.isHarmful && use >= UseOfRows::Purge) Refuse(sentence, note);
-      if (sentence != told) PrintInfo(told = sentence);
+      if (note.isHarmful && use >= UseOfRows::Purge) Refuse(sentence, note, isOfClause);
+      PrintInfo(sentence);
+      told.insert(note.column);
     } catch (const RequestFailed&) {  // commands that only read work without notes
       if (use >= UseOfRows::Purge) throw;
     }

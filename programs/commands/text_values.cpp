@@ -58,6 +58,22 @@ std::optional<Meaning> MeaningOf(const std::string& text, DateOrder order) {
   return number ? std::optional(Meaning{*number, word.substr(end)}) : std::nullopt;
 }
 
+// With zeros before numbers, which sorts 9 before 10 and B-5 before B-12. Codes such as RE-013 already have
+// some.
+std::string WithEqualNumbers(const std::string& text) {
+  constexpr std::size_t kDigits = 20;
+  std::string all;
+  for (std::size_t begin = 0, end = 0; begin < text.size(); begin = end) {
+    end = std::min(text.find_first_not_of("0123456789", begin), text.size());
+    if (end == begin)
+      end = std::min(text.find_first_of("0123456789", begin), text.size());
+    else if (text[begin] != '0')
+      all.append(kDigits - std::min(end - begin, kDigits), '0');
+    all.append(text, begin, end - begin);
+  }
+  return all;
+}
+
 bool MeansValueOf(const std::string& typed, const std::string& text) {
   return std::ranges::any_of(std::array{kDayFirst, kMonthFirst}, [&](DateOrder order) {
     const std::optional<Meaning> wanted = MeaningOf(typed, order), its = MeaningOf(text, order);
@@ -66,22 +82,40 @@ bool MeansValueOf(const std::string& typed, const std::string& text) {
   });
 }
 
-std::optional<Meaning> FindSwapped(const std::set<std::string>& texts, const std::string& constant) {
+std::string FindMisplaced(const std::set<std::string>& texts, const std::set<std::string>& selected,
+                          const std::string& constant, const std::array<bool, 3>& accepted) {
   const std::optional<Meaning> limit = MeaningOf(constant);
-  if (!limit) return {};
-  const bool isNumber = limit->unit.empty();
-  std::optional<Meaning> swapped;
-  bool hasShort = !isNumber;  // accounts such as 4400 may be selected by their first digits
-  for (const std::string& text : texts) {
-    std::optional<Meaning> its = MeaningOf(text);
-    if (!its || (its->unit != limit->unit && !isNumber)) continue;
-    const bool isTime = its->unit == kOfTimes, isDate = its->unit == kOfDates;
-    if (isNumber && isTime) its->value /= 3600;  // start > '9'
-    if (isNumber && isDate) its->value = YearOf(static_cast<std::int32_t>(its->value / kDayLength));
-    hasShort |= isTime || isDate || text.size() <= constant.size();
-    if ((text < constant) != (its->value < limit->value)) swapped = its;
-  }
-  return hasShort ? swapped : std::nullopt;
+  const bool isNumber = limit && limit->unit.empty(),
+             isDate = IsYear(constant.substr(0, 4)) || (limit && limit->unit == kOfDates);
+  const auto isWord = [](const std::string& text) { return std::ranges::none_of(text, IsDigit); };
+  const auto isAlike = [&](const std::string& text) {
+    const std::optional<Meaning> its = MeaningOf(text);
+    return its && limit && its->unit == limit->unit;
+  };
+  // Numbers and dates beside words such as unknown. Codes may be selected by their first digits.
+  const bool haveWords = std::ranges::any_of(texts, isWord) &&
+                         2 * std::ranges::count_if(texts, isAlike) > std::ranges::ssize(texts);
+  const auto isMisplaced = [&](const std::string& text) {
+    const auto accepts = [&](const auto& its, const auto& other) {
+      return accepted[1 + (its > other) - (its < other)];
+    };
+    const std::optional<Meaning> its = MeaningOf(text);
+    const bool isAccepted = accepts(text, constant), isTime = its && its->unit == kOfTimes,
+               hasUnit = its && its->unit.starts_with(' ');
+    if (isAccepted && !selected.contains(text)) return false;
+    if (isWord(text)) return haveWords && isAccepted;
+    if (isDate && its && its->unit == kOfDates) return !IsYear(text.substr(0, 4));
+    if (!its || !limit || !(isNumber || isTime || hasUnit))
+      return !TextToNumber(text) && accepts(WithEqualNumbers(text), WithEqualNumbers(constant)) != isAccepted;
+    if (its->unit != limit->unit && !(isNumber && (isTime || hasUnit)))
+      return hasUnit && limit->unit.starts_with(' ');
+    return (haveWords || !its->unit.empty()) &&
+           accepts(its->value / (isNumber && isTime ? 3600 : 1), limit->value) != isAccepted;
+  };
+  std::set<std::string> all = selected;
+  all.insert(texts.begin(), texts.end());
+  const auto found = std::ranges::find_if(all, isMisplaced);
+  return found == all.end() ? "" : *found;
 }
 
 }  // namespace zolt

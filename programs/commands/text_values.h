@@ -1,6 +1,7 @@
 // Reads the texts of columns, to explain what they contain.
 #pragma once
 
+#include <array>
 #include <optional>
 #include <set>
 #include <string>
@@ -28,7 +29,10 @@ std::optional<Meaning> MeaningOf(const std::string& text, DateOrder order = kDay
 // Whether a typed text means another one, as 2:15 PM means 14:15:00, 5 means 5 kg, and 2024-03-01 means both
 // 3/1/24 and Fri 01.03.2024.
 bool MeansValueOf(const std::string& typed, const std::string& text);
-// A text that isn't on the side of a constant where its value is, as 10:00 and 10 aren't above 9:05 and 9.
-std::optional<Meaning> FindSwapped(const std::set<std::string>& texts, const std::string& constant);
+// A text that a comparison with a constant selects or leaves out although it means the opposite, such as
+// 10:00 beside 9:05, or unknown beside numbers. `accepted` tells whether lower, equal and greater texts are
+// selected. Empty if there is none.
+std::string FindMisplaced(const std::set<std::string>& texts, const std::set<std::string>& selected,
+                          const std::string& constant, const std::array<bool, 3>& accepted);
 
 }  // namespace zolt

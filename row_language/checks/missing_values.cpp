@@ -54,6 +54,8 @@ class DoubtFinder {
   void Visit(const Node& condition, bool isTrue) {
     deciding.clear();
     without.clear();
+    with.clear();
+    mayAdvise = true;
     const Text whole = text.InClauses(condition);
     if (whole.empty()) return;  // it depends on other rows or branches
     // With the truth that it needs, if it needs one.
@@ -82,7 +84,7 @@ class DoubtFinder {
     }
     const Text certain = text.InClauses(condition, without);
     Text doubt = isTrue ? whole + U" and not " + certain : certain + U" and not " + whole;
-    for (const Text& outer : path) doubt += U" and " + outer;
+    for (const auto& [outer, later] : path) doubt += U" and " + outer;
     for (const auto& [name, clause] : deciding) {
       const Text isMissing = U"missing(" + clause + U')';
       Note& note = notes.emplace_back(Note{Note::Missing, name, isMissing + U" and " + doubt});
@@ -90,7 +92,6 @@ class DoubtFinder {
                  : deciding.size() > 1 ? doubt
                                        : Text();  // the same for several notes
       note.isHarmful = isTrue;
-      if (!text.Clause()) note.without = U"if missing(" + name + U") then; else";
       if (!mayAdvise) continue;
       note.without = WithoutParentheses(certain);
       note.with = WithoutParentheses(text.InClauses(condition, with));
@@ -103,7 +104,7 @@ class DoubtFinder {
     if (sense == true && part.kind == Node::And && value.isShared) return;  // 1 <= price <= 5
     const Text converted = value.isText && other && !other->isText ? U" + 0" : U"",
                name = Text(text.Whole(value)) + converted,
-               clause = text.Clause() ? name : text.InClauses(value) + converted,
+               clause = text.Clause() ? name : Text(WithoutParentheses(text.InClauses(value))) + converted,
                isMissing = U"missing(" + clause + U')';
     const Text inner(WithoutParentheses(text.InClauses(part)));
     deciding.emplace(name, clause);
@@ -132,21 +133,31 @@ class DoubtFinder {
       Visit(*value, place.sense);
       if (isAssigned || isWhen) Visit(*value, false);  // the next `when` needs that
     }
-    if (place.kind == SourcePlace::BranchEnd) path.pop_back();
+    if (place.kind == SourcePlace::Select) selects.push_back(path.size());
+    if (place.kind == SourcePlace::SelectEnd) path.resize(selects.back()), selects.pop_back();
+    if (place.kind == SourcePlace::BranchEnd) {
+      const Text later = path.back().second;
+      path.pop_back();
+      if (!later.empty()) path.emplace_back(later, U"");
+    }
     if (place.kind != SourcePlace::Branch && !isWhen) return;
-    const Text known = value ? text.InClauses(*value) : Text();
-    path.push_back(known.empty() ? U"1"  // it depends on other rows or branches
-                   : place.sense ? known
-                                 : U"not " + known);
+    const Text known = value ? text.InClauses(*value) : Text(),
+               opposite = known.empty() ? known : U"not " + known;
+    const Text& here = place.sense ? known : opposite;
+    path.emplace_back(here.empty() ? U"1" : here,
+                      isWhen ? opposite : Text());  // 1: it depends on other rows or branches
   }
 
   const AnalyzedText& text;
   std::vector<Note>& notes;
   std::unordered_set<const Node*> mayBeMissing;
-  std::map<Text, Text> deciding;   // values that decide the last condition, as written and for clauses
-  bool mayAdvise = text.Clause();  // on the only condition; programs have several
+  std::map<Text, Text> deciding;  // values that decide the last condition, as written and for clauses
+  bool mayAdvise = true;
   AnalyzedText::Replacements without, with;  // comparisons that leave out missing values, or accept them
-  std::vector<Text> path;                    // conditions of the branches around a place
+  // Conditions of the branches around a place, and what is known behind them. Their number before each
+  // `select`.
+  std::vector<std::pair<Text, Text>> path;
+  std::vector<std::size_t> selects;
 };
 
 }  // namespace

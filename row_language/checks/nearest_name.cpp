@@ -31,12 +31,20 @@ Text LettersOf(TextView text) {  // and digits
   return letters;
 }
 
-// Without what people write in several ways: Type 1 and type-1, 7 and 0007. But A+ isn't A.
+// Without what people write in several ways: Type 1 and type-1, 7 and 0007. But 1.5 isn't 15, nor A+ A-.
 Text EssenceOf(TextView text) {
-  const Text letters = LettersOf(text);
-  if (letters.size() == 1 && !IsAsciiDigit(letters.front())) return programs::FoldCase(text);
-  return letters.empty() ? letters
-                         : letters.substr(std::min(letters.find_first_not_of(U'0'), letters.size() - 1));
+  const Text words = WordsOf(text);
+  Text essence;
+  for (std::size_t i = 1; i + 1 < words.size(); ++i) {
+    const bool isBetween = IsAsciiDigit(words[i - 1]) && IsAsciiDigit(words[i + 1]);
+    if (words[i] != U' ' || isBetween) essence += words[i];
+  }
+  if (essence.empty()) return essence;
+  essence.erase(0, std::min(essence.find_first_not_of(U'0'), essence.size() - 1));
+  const bool isBelow = TextView(U"<>+-").find(text.front()) != text.npos && IsAsciiDigit(text[1]),
+             isMore = text.back() == U'-' ||
+                      (TextView(U"+#").find(text.back()) != text.npos && !IsAsciiDigit(essence.back()));
+  return (isBelow ? Text(1, text.front()) : Text()) + essence + (isMore ? Text(1, text.back()) : Text());
 }
 
 // Whether a text is what a pattern such as Ea%, *ast or %as% means. But 5% may be a share.
@@ -70,8 +78,7 @@ bool MeansSame(TextView typed, TextView name) {
       {U"yes", U"true", U"y", U"1"}, {U"no", U"false", U"n"}, {U"no", U"false", U"0"}};
   const Text word = EssenceOf(typed), its = EssenceOf(name);
   const auto hasBoth = [&](const auto& truth) { return truth.contains(word) && truth.contains(its); };
-  return !word.empty() && (word == its || std::ranges::any_of(kTruths, hasBoth) || Matches(typed, name) ||
-                           IsMistyped(WordsOf(typed), WordsOf(name)));
+  return !word.empty() && (word == its || std::ranges::any_of(kTruths, hasBoth) || Matches(typed, name));
 }
 
 Text NearestName(TextView word, std::span<const Text> names) {
@@ -81,7 +88,8 @@ Text NearestName(TextView word, std::span<const Text> names) {
   for (const Text& name : names) {
     const Text words = WordsOf(name);
     if (words == typed) return name;
-    if (words.find(typed) != words.npos || MeansSame(word, name)) similar.push_back(name);
+    if (words.find(typed) != words.npos || IsMistyped(typed, words) || MeansSame(word, name))
+      similar.push_back(name);
   }
   return similar.size() == 1 ? similar.front() : Text();
 }

@@ -6,8 +6,8 @@
 
 namespace zolt {
 
-// Whether somebody who types a text probably means another one: type-1 and Type 1, 7 and 0007, yes and TRUE,
-// 5 and 5 kg, Ea% and East, Bon and Bonn.
+// Whether people write a text in both ways: type-1 and Type 1, 7 and 0007, yes and TRUE. 'Ea%' means East,
+// too.
 bool MeansSame(TextView typed, TextView name);
 // Returns the name that was meant by an unknown word: one that means the same, or the only one that contains
 // it as a whole word, or in which one letter differs. Empty if no name or several are similar.

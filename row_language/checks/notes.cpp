@@ -75,8 +75,12 @@ class NoteFinder {
     const auto isText = [](TextView each) {
       return IsQuoted(each) && KindOfConstant(each) != ConstantKind::Missing;
     };
-    const bool hasElse = std::ranges::count(text.Statements(), Statement::Jump, &Statement::kind) > 0,
-               excludes = hasElse || Is(test, Opcode::IsUnequal) != negated.contains(&test);
+    const auto changesOthers = [](const Statement& each) {  // else, late = status = 'open'
+      return each.kind == Statement::Jump ||
+             (each.kind == Statement::Assign && HasPart(*each.value, IsTruth));
+    };
+    const bool excludes = Is(test, Opcode::IsUnequal) != negated.contains(&test) ||
+                          std::ranges::any_of(text.Statements(), changesOthers);
     for (std::size_t i = 0; i < constants.size() && notes.size() < kMost; ++i) {
       const TextView each = constants[i];
       if (excludes && isText(each)) add(Note::Excluded, each, each, true);
@@ -98,12 +102,13 @@ class NoteFinder {
     const Node &value = *test.arguments[place], &whole = IsList(test) ? text.Located(test) : test;
     const Node* const other = IsList(test) ? nullptr : &text.SourceOf(*test.arguments[1 - place]);
     if (text.IsConstant(value)) return;
-    if (other && !text.IsConstant(*other)) return NoteRounding(test);
+    if (other && !text.IsConstant(*other))
+      return value.isText && IsOrder(test) ? NoteOrder(test, value, U"") : NoteRounding(test);
     const std::vector<TextView> constants = other ? std::vector{text.Whole(*other)} : text.ElementsOf(test);
     if (value.isText) {
       if (other && !other->isText) return NoteNumber(value);
       if (!IsOrder(test)) return NoteTexts(test, value, constants);
-      return NoteOrder(value, WithoutQuotes(constants.front()));
+      return NoteOrder(test, value, WithoutQuotes(constants.front()));
     }
     for (const TextView each : constants) {
       NotePercentage(value, each);
@@ -112,12 +117,15 @@ class NoteFinder {
     if (text.DatesOf(value) == DateKind::DateTimes) NoteMidnight(whole, place, value, constants);
   }
 
-  // opens >= '9:30' beside 10:00, paid < '2024-03-05' beside 05/03/24
-  void NoteOrder(const Node& value, TextView constant) {
+  // opens >= '9:30' beside 10:00, paid < '2024-03-05' beside 05/03/24, opens < closes
+  void NoteOrder(const Node& test, const Node& value, TextView constant) {
     const KnownColumn* const column = text.ColumnOf(value);
-    const std::size_t sign = constant.starts_with(U'-');
-    if (column && constant.find_first_of(U"0123456789", sign) == sign)
-      notes.push_back({Note::Order, U"", U"", true, column->name, Text(constant)});
+    const bool hasNumber = std::ranges::any_of(constant, IsAsciiDigit) && !IsAsciiLetter(constant.front());
+    if (!column || !(hasNumber || constant.empty())) return;
+    Note& note = notes.emplace_back(Note{Note::Order, U"", U"", true, column->name, Text(constant)});
+    note.accepted = AcceptedOrders(test, &value == test.arguments[1]);
+    if (negated.contains(&test))
+      std::ranges::transform(note.accepted, note.accepted.begin(), std::logical_not());
   }
 
   // share < 5, and share = 21 in updates. But 1.01 is a limit of shares with a tolerance.

@@ -2142,7 +2142,7 @@ TEST_F(ClientProgram, TellsThatDatesAreTexts) {
   Run("printf 'sent,fee\\n03/07/2024,none\\n04/07/2024,3\\n' > " + file + "; zolt load " + file + " texts");
   Run("zolt copy texts --into all; zolt columns all 'day = substr(sent, 1, 2)'");
   const std::string note =
-      "sent has dates as texts, which have another order. To sort dates, load the table with ";
+      "sent has texts, so 03/07/2024 comes before 2024-01-01. To sort dates, load the table with ";
   for (const std::string& command :
        {std::string("purge-rows texts"), std::string("append all --from texts"), "load " + file + " new"}) {
     EXPECT_THAT(Run("zolt " + command + " --where \"sent < '2024-01-01'\"").text, testing::HasSubstr(note));

@@ -34,7 +34,7 @@ TEST_F(Dates, ReportTimesThatAreSortedAsTexts) {
   const std::string report = Run("zolt load " + file + " shifts").text, start = "conditions: ";
   EXPECT_THAT(report, testing::HasSubstr("Times in start are texts"));
   EXPECT_EQ(Run("zolt count shifts --where \"start >= '9:00'\"").text,
-            "start has texts, so 10:00 comes before 9:05.\n1\n");
+            "start has texts, so 10:00 comes before 9:00.\n1\n");
   Run(report.substr(report.find(start) + start.size()));
   EXPECT_EQ(Run("zolt count shifts --where \"start >= '09:00'\"").text, "2\n");
   EXPECT_EQ(Run("zolt count shifts --where '\"\" < start < end'").text, "3\n");

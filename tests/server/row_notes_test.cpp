@@ -207,8 +207,8 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
       {"pay <> 'lost'", "No row has pay = 'lost'. It has texts such as In, Out.", false},
       {"pay not in ('Out' 'out' 'Outside')", "", false},
       {"pay <> 'Out' and pay <> 'out'", "", false},
-      {"start > '9:30 AM'", "start has texts, so 10:00 comes before 9:05.", true},
-      {"start < '9:00'", "start has texts, so 10:00 comes before 9:05.", true},
+      {"start > '9:30 AM'", "start has texts, so 10:00 comes before 9:30 AM.", true},
+      {"start < '9:00'", "start has texts, so 10:00 comes before 9:00.", true},
       {"read > '2024-06-01' and id < 3", "", false},
       {"mod(account, 2) = 0", "Calculations lose the last digits of long numbers in account.", true},
       {"mod(account, 2) = 0 or id = 9", "Calculations lose the last digits of long numbers in account.",
@@ -239,31 +239,37 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
 }
 
 TEST_F(RowNotes, TellThatTextsHaveAnotherOrder) {
-  Run("printf 'opens,start,ends,sent,logged,month,day,item,units,weight,account\n"
-      "9:30,09:30,8:15 AM,05/03/24,Fri 05.01.2024,11/2022,2024-03-05,12-034,7,5 kg,4400\n"
-      "10:00,10:00,1:45 PM,20/11/23,Thu 02.05.2024,01/2024,k.A.,12-040,12,10 kg,4451\n' > " +
-      file + "; zolt load " + file +
-      " t --replace --text opens,start,ends,sent,logged,month,day,item,units,weight,account");
-  const std::string times = " has texts, so 10:00 comes before 9:05.",
-                    numbers = " has texts, so 10 comes before 9.",
-                    dates = " has texts, so dates have another order.";
+  const std::string columns = "opens,start,ends,sent,logged,month,day,item,units,weight,disk,bp,account";
+  std::ofstream(file)
+      << columns
+      << "\n"
+         "9:30,09:30,8:15 AM,05/03/24,Fri 05.01.2024,11/2022,2024-03-05,12-034,7,5 kg,1 GB,95/60,4400\n"
+         "10:00,10:00,1:45 PM,20/11/23,Thu 02.05.2024,01/2024,2024-03-06,12-040,12,10 kg,500 MB,140/80,4451\n"
+         "10:15,10:15,1:45 PM,20/11/23,Thu 02.05.2024,01/2024,unknown,12-040,ask,10 kg,2 TB,140/80,4451\n";
+  Run("zolt load " + file + " t --replace --text " + columns);
   const std::pair<std::string, std::string> kCases[] = {
-      {"opens < '9:00'", "opens" + times},
-      {"start >= '9:00'", "start" + times},
-      {"start >= '9am'", "start" + times},
-      {"start >= '09:30:00'", "start" + times},
+      {"opens < '9:00'", "opens has texts, so 10:00 comes before 9:00."},
+      {"start >= '9:00'", "start has texts, so 09:30 comes before 9:00."},
+      {"start >= '9am'", "start has texts, so 09:30 comes before 9am."},
+      {"start >= '09:30:00'", "start has texts, so 09:30 comes before 09:30:00."},
+      {"start < '09:30:00'", "start has texts, so 09:30 comes before 09:30:00."},
+      {"start > '09:30:00'", ""},
       {"'09:00' <= start <= '17:30'", ""},
-      {"ends >= '9:00 AM'", "ends" + times},
-      {"sent < '2024-01-01'", "sent has dates as texts, which have another order."},
-      {"logged < '2024-07-01'", "logged" + dates},
-      {"month < '03/2024'", "month" + dates},
-      {"day < '2024-07-01' or day > '2024'", ""},
-      {"day > '12' and day < 'm'", ""},
+      {"ends >= '9:00 AM'", "ends has texts, so 1:45 PM comes before 9:00 AM."},
+      {"ends < opens", "ends has texts, so 10:00 comes before 9:05."},
+      {"sent < '2024-01-01'", "sent has texts, so 05/03/24 comes before 2024-01-01. To sort dates, load"},
+      {"logged < '2024-07-01'", "logged has texts, so 2024-07-01 comes before Fri 05.01.2024."},
+      {"month < '2024-02'", "month has texts, so 01/2024 comes before 2024-02."},
+      {"day < '2024-07-01' or day > '2024-08-01' and day < 'a'", ""},
+      {"day > '2023-01-01' and day < 'a'", ""},
+      {"day > '2023-01-01'", "day has texts, so 2023-01-01 comes before unknown."},
       {"item >= '12-040'", ""},
-      {"units < '9'", "units" + numbers},
+      {"units < '9'", "units has texts, so 12 comes before 9."},
       {"units < '70'", ""},
-      {"units < '13' and units > '100'", "units" + numbers},
-      {"weight < '7 kg'", "weight" + numbers},
+      {"units > '4'", "units has texts, so 12 comes before 4."},
+      {"weight < '7 kg'", "weight has texts, so 10 kg comes before 7 kg."},
+      {"disk > '1 GB'", "disk has texts, so 1 GB comes before 2 TB."},
+      {"bp > '140/90'", "bp has texts, so 140/90 comes before 95/60."},
       {"'44' <= account < '45'", ""},
   };
   for (const auto& [clause, note] : kCases) {
@@ -271,6 +277,10 @@ TEST_F(RowNotes, TellThatTextsHaveAnotherOrder) {
     EXPECT_EQ(told.substr(0, note.size()), note) << clause;
     EXPECT_EQ(std::ranges::count(told, '\n'), note.empty() ? 1 : 2) << clause << told;
   }
+  // Only the last row differs.
+  Run("(echo opens; yes 10:15 | head -1500; echo 9:05) > " + file + "; zolt load " + file + " t --replace");
+  EXPECT_EQ(Run("zolt purge-rows t --where \"opens > '12:00'\"").text,
+            "opens has texts, so 12:00 comes before 9:05.\nNothing was changed.\n");
 }
 
 // Rows aren't purged because a text that means the same is written in another way.
@@ -286,7 +296,7 @@ TEST_F(RowNotes, KnowTextsThatMeanTheSame) {
                                                                {"5", "15 kg", false},
                                                                {"12", "12A", false},
                                                                {"1.1", "1.10", false},
-                                                               {"Bon", "Bonn", true},
+                                                               {"Bon", "Bonn", false},
                                                                {"2024-03-01", "Fri 01.03.2024", true},
                                                                {"2024-03-01", "Fri 1.3.2024", true},
                                                                {"2024-03-01", "3/1/24", true},
