@@ -85,12 +85,9 @@ void QuoteNamesWithCommas(CLI::App& command, const auto& hasColumn) {
     if (!TakesNames(*option) || std::ranges::none_of(words, hasComma)) continue;
     for (std::string& word : words) {
       const std::string name = word.substr(0, word.rfind(':'));
-      if (!hasComma(name)) continue;
-      if (hasColumn(name) || hasColumn(word)) {
-        word = ForList(word);
-      } else if (word.starts_with('-') && hasColumn(word.substr(1))) {
-        word = '-' + ForList(word.substr(1));
-      }
+      const bool isReversed = hasComma(name) && word.starts_with('-') && hasColumn(word.substr(1));
+      if (isReversed || (hasComma(name) && (hasColumn(name) || hasColumn(word))))
+        word = (isReversed ? "-" : "") + ForList(word.substr(isReversed));
     }
     Replace(*option, words);
   }

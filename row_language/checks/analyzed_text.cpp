@@ -134,39 +134,34 @@ std::optional<Text> AnalyzedText::WithColumns(const Node& value, const Replaceme
            (part.kind == Node::Variable && !isColumn && !sources.contains(&part));
   };
   if (HasPart(value, isOther)) return {};
-  if (const auto whole = replaced.find(&value); whole != replaced.end()) return whole->second;
   const TextView whole = Whole(value);
   if (whole.empty()) return Text();
   if (!clause && whole.find(U';') != whole.npos) return {};  // select (x); when (5)
   Text all;
   const QJChar* done = whole.data();
-  bool isShort = true;
   std::map<const QJChar*, std::pair<TextView, Text>> others;  // by their places
   VisitOperands(value, [&](const Node& each) {
     const auto [begin, end] = RangeOf(each);
     const TextView part =
         &each == &value || begin >= end ? Whole(each) : Written().substr(begin, end - begin);
-    const auto other = replaced.find(&each);
     const auto known = sources.find(&each);
     const KnownColumn* const column = ColumnOf(each);
-    if (other != replaced.end()) {
-      others[part.data()] = {part, other->second};
-    } else if (known != sources.end() && !part.empty()) {
-      isShort = false;
-      others[part.data()] = {part, WithColumns(*known->second->value, replaced).value_or(Text())};
-    } else if (column && Whole(each).find_first_of(U"[{(") != part.npos) {  // a{1}
-      others[part.data()] = {part, NameLiteral(column->name)};
-    } else {
-      return true;
-    }
-    return false;
+    std::optional<Text> other;
+    if (const auto found = replaced.find(&each); found != replaced.end())
+      other = found->second;
+    else if (known != sources.end() && !part.empty())
+      other = WithColumns(*known->second->value, replaced).value_or(Text());
+    else if (column && Whole(each).find_first_of(U"[{(") != part.npos)  // a{1}
+      other = NameLiteral(column->name);
+    if (other) others[part.data()] = {part, *other};
+    return !other;
   });
   for (const auto& [place, other] : others) {
     all.append(done, place).append(U'(' + other.second + U')');
     done = place + other.first.size();
   }
   all.append(done, whole.data() + whole.size());
-  return !isShort && all.size() > kMost ? std::nullopt : std::optional(std::move(all));
+  return !clause && all.size() > kMost ? std::nullopt : std::optional(std::move(all));
 }
 
 DateKind AnalyzedText::DatesOf(const Node& node) const {

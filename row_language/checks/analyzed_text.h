@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <concepts>
 #include <iterator>
 #include <map>
 #include <optional>
@@ -113,7 +112,6 @@ DateUses FindDateUses(const AnalyzedText& text);
 bool MeetsDate(const AnalyzedText& text, const Node& literal);  // whether a date can be written in its place
 
 Text NameLiteral(TextView column);  // 'unit price'n
-inline Text InDigits(std::integral auto number) { return FromAscii(std::to_string(number)); }
 
 // Whether the node is one of these operations.
 template <typename... Opcodes>

@@ -40,7 +40,7 @@ class DoubtFinder {
     const auto isBlank = [](TextView constant) { return KindOfConstant(constant) == ConstantKind::Missing; };
     if (!value || !mayBeMissing.contains(value) || text.IsConstant(*value) ||
         (other ? text.IsConstant(*other) && isBlank(text.Whole(text.SourceOf(*other)))
-               : IsList(test) && std::ranges::any_of(text.ElementsOf(test), isBlank)))
+               : std::ranges::any_of(text.ElementsOf(test), isBlank)))
       return false;
     // After `else`, nobody expects that x = 3 was true.
     if ((IsList(test) || Is(test, Opcode::IsEqual)) && !text.Clause()) return sense == true;

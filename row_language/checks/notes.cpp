@@ -249,7 +249,7 @@ class NoteFinder {
   void NoteLength(const Node& target, const Node& value) {
     if (target.symbol && target.symbol->hasLength && target.isText &&
         TextLength(value) > target.symbol->length)
-      Add(Note::SomeRows, value, U"length(#) > " + InDigits(target.symbol->length),
+      Add(Note::SomeRows, value, U"length(#) > " + FromAscii(std::to_string(target.symbol->length)),
           U"Some texts are too long for \"" + target.symbol->name + U"\". Declare a larger length.", true);
   }
 
