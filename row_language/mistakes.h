@@ -44,7 +44,6 @@ struct SourceText {
   const Transcoder& encoding;
   std::vector<LinkedTable> linked{};  // tables that the program looks up; their rows aren't needed
   bool isStored = false;     // a formula that the table stores, where missing numbers become the text "."
-  bool isGenerated = false;  // in part, as programs of models are
 
   // Begins names of variables that are neither in the text nor those of columns.
   Text OwnPrefix() const;

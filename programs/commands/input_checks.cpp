@@ -149,7 +149,6 @@ Text MarkLineBreaks(const Text& typed) try {
 }
 
 ParsedText ReadInput(SourceText written) {
-  written.isGenerated = !FindCopiedFormulas(written.text).empty();
   if (written.purpose == Purpose::Program) LeaveOutFormulas(written.text, written.columns);
   return ParsedText(std::move(written));
 }

@@ -111,7 +111,6 @@ void TellTruth(bool truth, const std::string& table, UseOfRows use) {
 
 void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written,
                 UseOfRows use) {
-  if (written.Source().isGenerated) return;
   if (const std::optional<bool> truth = written.FindFixedTruth()) return TellTruth(*truth, rows.table, use);
   const std::vector<Note> notes = written.FindNotes();
   std::set<Text> told;  // columns, with one of several texts that their rows don't have

@@ -54,9 +54,10 @@ void CheckElement(const AnalyzedText& text, const Node& joined) {
     list.insert(0, U' ' + element(*before->arguments[1]));
   if (before->kind == joined.kind) before = before->arguments[1];
   const Limit limit = ReadLimit(text, *before);
-  const bool fits = limit.IsEquality() && limit.constant->isText == last->isText;
-  const bool isGenerated = joined.kind == Node::And && fits && limit.meets[1] && MayBeCondition(text, *last);
-  if (list.empty() || !fits || isGenerated || !(IsLiteral(*last) || Is(*last, Opcode::Negate))) return;
+  const bool isGenerated = joined.kind == Node::And && MayBeCondition(text, *last);
+  if (list.empty() || isGenerated || !limit.IsEquality() || limit.constant->isText != last->isText ||
+      !(IsLiteral(*last) || Is(*last, Opcode::Negate)))
+    return;
   const std::size_t begin = text.RangeOf(*before).begin;
   throw Mistake(text.Whole(*last), U" isn't a condition.",
                 Instead(Text(text.Whole(*limit.value)) + (limit.meets[1] ? U" in (" : U" not in (") +
@@ -109,16 +110,14 @@ void CheckOperator(const AnalyzedText& text, const Node& joined) {
     if (each->kind == Node::Number && each->number == isOr)
       throw Mistake(text.Whole(*each), U" isn't a condition.");
   }
-  bool isFixed = false;
   int count = 0;
   VisitOperands(*joined.arguments[0], [&](const Node& part) {
     if (part.kind == joined.kind) return ++count < kLongest;
-    isFixed = isFixed || AreFixed(text, ReadLimit(text, part), last, isOr);
+    if (AreFixed(text, ReadLimit(text, part), last, isOr))
+      throw Mistake(text.Whole(joined),
+                    isOr ? U" is true for all rows. Did you mean \"and\"?" : U" is true for no row.");
     return false;
   });
-  if (isFixed)
-    throw Mistake(text.Whole(joined),
-                  isOr ? U" is true for all rows. Did you mean \"and\"?" : U" is true for no row.");
 }
 
 // (price and cost) > 3, select (price); when (price > 3)
