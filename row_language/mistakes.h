@@ -43,7 +43,7 @@ struct SourceText {
   std::vector<KnownColumn> columns;
   const Transcoder& encoding;
   std::vector<LinkedTable> linked{};  // tables that the program looks up; their rows aren't needed
-  bool isStored = false;     // a formula that the table stores, where missing numbers become the text "."
+  bool isStored = false;  // a formula that the table stores, where missing numbers become the text "."
 
   // Begins names of variables that are neither in the text nor those of columns.
   Text OwnPrefix() const;

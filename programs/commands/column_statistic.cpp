@@ -55,23 +55,15 @@ TextsAsNumbers ReadAsNumbers(const ServerAddress& server, const std::string& tab
 // Explains how to load dates whose characters have another order, maybe beside others such as k.A. Empty for
 // other texts.
 std::string HowToSortDates(const std::set<std::string>& texts, const std::string& column) {
+  constexpr std::size_t kWhole = 10;  // characters of 2015-01-31
+  const auto isUnsorted = [](const std::string& text) {
+    const std::optional<Meaning> its = MeaningOf(text);
+    return its && its->unit == kOfDates && !(IsYear(text.substr(0, 4)) && text.size() >= kWhole);
+  };
   const CsvColumnStatistics fields = ReadAsFields(texts);
-  std::set<std::string> forms;
-  std::uint32_t shortOnes = 0;
-  for (const std::string& text : texts) {
-    std::string form = text.substr(0, text.find_first_of(" T")), marks = form;
-    std::erase_if(marks, IsDigit);
-    if (marks != "--" && marks != "//" && marks != "..") continue;
-    std::ranges::replace_if(form, IsDigit, '0');
-    shortOnes += form.find("0000") == form.npos;
-    forms.insert(form);
-  }
-  const std::uint32_t dates = fields.counts[CsvColumnStatistics::Date];
-  const bool areSorted =
-      forms.size() == 1 && forms.begin()->starts_with("0000") && forms.begin()->size() == 10;
-  if (forms.empty() || dates == 0 || shortOnes > dates || fields.hasDateCodes || areSorted) return "";
-  return "load the table with " + SuggestOrders(column, fields.UnclearOrders()) +
-         (forms.begin()->starts_with("0000") ? ", or compute numbers such as 20240131." : ".");
+  const bool hasDates = fields.counts[CsvColumnStatistics::Date] > 0 && !fields.hasDateCodes;
+  if (!hasDates || std::ranges::none_of(texts, isUnsorted)) return "";
+  return "load the table with " + SuggestOrders(column, fields.UnclearOrders()) + '.';
 }
 
 }  // namespace

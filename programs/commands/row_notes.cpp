@@ -115,8 +115,8 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
   const std::vector<Note> notes = written.FindNotes();
   std::set<Text> told;  // columns, with one of several texts that their rows don't have
   for (const Note& note : notes) {
-    const bool isExcluded = note.kind == Note::Excluded;
-    const bool isKnown = !note.column.empty() && told.contains(note.column);
+    const bool isExcluded = note.kind == Note::Excluded,
+               isKnown = !note.column.empty() && told.contains(note.column);
     if (note.isHarmful ? isExcluded && use < UseOfRows::Purge : isKnown) continue;
     const bool isAbsent = isExcluded || note.kind == Note::NoRow,
                isOfClause = written.Source().purpose == Purpose::Clause;

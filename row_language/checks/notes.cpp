@@ -47,9 +47,9 @@ class NoteFinder {
  private:
   // Adds a note on a value that only depends on columns. In the clause, # stands for it. A note on a part of
   // a condition only applies to rows for which this part matters.
-  Note* Add(Note::Kind kind, const Node& value, TextView clause, Text sentence, bool isHarmful = false) {
+  void Add(Note::Kind kind, const Node& value, TextView clause, Text sentence, bool isHarmful = false) {
     const Text written = text.InClauses(value);
-    if (written.empty()) return nullptr;
+    if (written.empty()) return;
     Text rows;
     for (const QJChar each : clause) rows.append(each == U'#' ? written : Text(1, each));
     const Node* const its = kind == Note::SomeRows && part && text.Clause() ? &text.Located(*part) : nullptr;
@@ -57,7 +57,7 @@ class NoteFinder {
     if (its != text.Clause() && !whole.empty())
       rows = U'(' + rows + U") and " + whole + U" ~= " +
              text.InClauses(*text.Clause(), {{its, U"not " + text.InClauses(*its)}});
-    return &notes.emplace_back(Note{kind, std::move(sentence), std::move(rows), isHarmful});
+    notes.push_back({kind, std::move(sentence), std::move(rows), isHarmful});
   }
 
   // city = 'bonn', code <> '104', status in ('y' 'Y'). If the column has one of all these texts, others may
@@ -75,12 +75,8 @@ class NoteFinder {
     const auto isText = [](TextView each) {
       return IsQuoted(each) && KindOfConstant(each) != ConstantKind::Missing;
     };
-    const auto changesOthers = [](const Statement& each) {  // else, late = status = 'open'
-      return each.kind == Statement::Jump ||
-             (each.kind == Statement::Assign && HasPart(*each.value, IsTruth));
-    };
-    const bool excludes = Is(test, Opcode::IsUnequal) != negated.contains(&test) ||
-                          std::ranges::any_of(text.Statements(), changesOthers);
+    // Programs may also change the rows with other texts: if done = 'no' then ...; else ...
+    const bool excludes = !text.Clause() || Is(test, Opcode::IsUnequal) != negated.contains(&test);
     for (std::size_t i = 0; i < constants.size() && notes.size() < kMost; ++i) {
       const TextView each = constants[i];
       if (excludes && isText(each)) add(Note::Excluded, each, each, true);
@@ -107,8 +103,7 @@ class NoteFinder {
     const std::vector<TextView> constants = other ? std::vector{text.Whole(*other)} : text.ElementsOf(test);
     if (value.isText) {
       if (other && !other->isText) return NoteNumber(value);
-      if (!IsOrder(test)) return NoteTexts(test, value, constants);
-      return NoteOrder(test, value, WithoutQuotes(constants.front()));
+      return IsOrder(test) ? NoteOrder(test, value, constants.front()) : NoteTexts(test, value, constants);
     }
     for (const TextView each : constants) {
       NotePercentage(value, each);
@@ -118,10 +113,11 @@ class NoteFinder {
   }
 
   // opens >= '9:30' beside 10:00, paid < '2024-03-05' beside 05/03/24, opens < closes
-  void NoteOrder(const Node& test, const Node& value, TextView constant) {
+  void NoteOrder(const Node& test, const Node& value, TextView written) {
     const KnownColumn* const column = text.ColumnOf(value);
+    const TextView constant = WithoutQuotes(written);
     const bool hasNumber = std::ranges::any_of(constant, IsAsciiDigit) && !IsAsciiLetter(constant.front());
-    if (!column || !(hasNumber || constant.empty())) return;
+    if (!column || !(hasNumber || written.empty())) return;
     Note& note = notes.emplace_back(Note{Note::Order, U"", U"", true, column->name, Text(constant)});
     note.accepted = AcceptedOrders(test, &value == test.arguments[1]);
     if (negated.contains(&test))
@@ -200,7 +196,7 @@ class NoteFinder {
     if (!text.ColumnOf(value) || value.isText) return;
     const TextView rows = U"not missing(#) and not (# in (0 1))";
     const Text name(text.Whole(value));
-    if (&value == text.Clause()) return void(Add(Note::CutOff, value, rows, ExplainSingleValue(name), true));
+    if (&value == text.Clause()) return Add(Note::CutOff, value, rows, ExplainSingleValue(name), true);
     Add(Note::SomeRows, value, rows,
         name + U" has other values than 0 and 1. It counts as true unless it is 0.", true);
   }

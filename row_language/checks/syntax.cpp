@@ -136,7 +136,7 @@ void CheckSeparators(const AnalyzedText& text) {
   constexpr std::size_t kMost = 1000;  // characters, since regular expressions need much stack
   static const std::regex kQuoted(R"('[^']*'|"[^"]*")"),
       kNumber(R"(\b(?:in|min|max|sum|mean) ?\((?:(?=[^()]*[^() ] )[^()]*\b(\d\d?,\d{3})\b)"
-              R"(|(\d+,\d+)(?:,? \d+,\d+)+\)))");
+              R"(|(?=[^()]*,\d\d\b)(\d+,\d+)(?:,? \d+,\d+)+\)))");
   const std::string written = std::regex_replace(ToUtf8(text.Written().substr(0, kMost)), kQuoted, "''");
   std::smatch found;
   if (std::regex_search(written, found, kNumber))

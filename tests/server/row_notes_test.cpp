@@ -266,7 +266,7 @@ TEST_F(RowNotes, TellThatTextsHaveAnotherOrder) {
       {"item >= '12-040'", ""},
       {"units < '9'", "units has texts, so 12 comes before 9."},
       {"units < '70'", ""},
-      {"units > '4'", "units has texts, so 12 comes before 4."},
+      {"units > '4'", "units has texts, so 4 comes before ask."},
       {"weight < '7 kg'", "weight has texts, so 10 kg comes before 7 kg."},
       {"disk > '1 GB'", "disk has texts, so 1 GB comes before 2 TB."},
       {"bp > '140/90'", "bp has texts, so 140/90 comes before 95/60."},
