@@ -44,8 +44,8 @@ std::optional<std::string> DescribeTexts(const ServerAddress& server, const Sele
   constexpr std::size_t kShown = 5, kLongest = 30, kRead = 100;  // of the constant
   if (note.column.empty()) return "";
   if (note.kind == Note::Order)
-    return DescribeOrder(server, {rows.table, Encode(rows.where)}, Encode(note.column), Encode(note.constant),
-                         note.accepted);
+    return DescribeOrder(server, {rows.table, Encode(note.rows.empty() ? rows.where : note.rows)},
+                         Encode(note.column), Encode(note.constant), note.accepted);
   static const std::regex kWord("[1-9A-Za-z][0-9A-Za-z]{0,20}");
   const std::string constant = Encode(note.constant.substr(0, kRead));
   std::string where = "1";  // later rows with the same words
@@ -96,15 +96,18 @@ void TellTruth(bool truth, const std::string& table, UseOfRows use) {
 }
 
 [[noreturn]] void Refuse(const std::string& sentence, const Note& note, bool isOfClause) {
-  const auto write = [&](Text clause) {
+  const auto write = [&](const char* why, Text clause) {
     for (std::size_t at; (at = clause.find(programs::kLineBreak)) != clause.npos;)
       clause.replace(at, 2, U"\n");
-    return ", write: " + (isOfClause ? "--where " + ForShell(Encode(clause)) : Encode(clause));
+    return why + std::string(", write: ") +
+           (isOfClause ? "--where " + ForShell(Encode(clause)) : Encode(clause));
   };
-  const std::string advice = note.without.empty() ? ""
-                                                  : " To leave such rows out" + write(note.without) +
-                                                        "\nTo change them, too" + write(note.with);
-  throw std::runtime_error(sentence + "\nNothing was changed." + advice);
+  std::string advice = "\nNothing was changed.";
+  if (!note.without.empty())
+    advice += write(isOfClause ? " To leave such rows out" : " If such rows don't meet the condition",
+                    note.without) +
+              write(isOfClause ? "\nTo change them, too" : "\nIf they do", note.with);
+  throw std::runtime_error(sentence + advice);
 }
 
 }  // namespace

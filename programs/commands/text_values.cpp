@@ -38,19 +38,23 @@ std::optional<Meaning> MeaningOf(const std::string& text, DateOrder order) {
   constexpr std::string_view kNumber = "-.0123456789";
   constexpr std::size_t kLongest = 40;  // other texts aren't values
   if (text.size() > kLongest) return {};
-  const std::size_t begin = std::min(text.find(' ') + 1, text.find_first_of(kNumber)),  // Fri 01.03.2024
+  const std::size_t begin = std::min(
+                        {text.find(' ') + 1, text.find_first_of(kNumber), text.size()}),  // Fri 01.03.2024
       end = std::min(text.find_first_not_of(kNumber), text.size());
+  // 22.4.1 may be a version.
+  const bool hasShortYears = text.find('/') != text.npos || (text.size() == 8 && text[2] == '.');
   for (const DateOrder each : {order, kDayFirst, kMonthFirst, kYearFirst}) {
-    const std::optional<double> date = ReadDate(text.substr(std::min(begin, text.size())), each, true, true);
+    const std::optional<double> date = ReadDate(text.substr(begin), each, true, hasShortYears);
     if (date) return Meaning{*date, kOfDates};
   }
   if (const auto month = ReadCompactDate(text, false); month && text.find_first_of("/-") != text.npos)
     return Meaning{*month * kDayLength, kOfDates};
   const bool hasMinutes = text.find(':') != text.npos,
              isHour = !hasMinutes && (text.ends_with('m') || text.ends_with('M'));
-  const std::string time = "2000-01-01 " + text.substr(0, end) + (isHour ? ":00" : "") + text.substr(end);
+  const std::string day = "2000-01-01",
+                    time = day + ' ' + text.substr(0, end) + (isHour ? ":00" : "") + text.substr(end);
   if (const auto read = ReadDate(time, kYearFirst, true); read && (hasMinutes || isHour))
-    return Meaning{std::fmod(*read, kDayLength) / 3600, kOfTimes};
+    return Meaning{(*read - *ReadDate(day, kYearFirst, true)) / 3600, kOfTimes};
   const std::optional<double> number = TextToNumber(text.substr(0, end));
   const bool hasSeconds = std::ranges::count(text, ':') == 2 && text.ends_with(":00");  // 161:32:00
   return number ? std::optional(Meaning{*number, text.substr(end, text.size() - end - (hasSeconds ? 3 : 0))})
@@ -75,7 +79,10 @@ std::string FindMisplaced(const std::set<std::string>& texts, const std::set<std
     return its && its->unit == limit->unit;
   };
   // Numbers and dates beside words such as unknown. Codes may be selected by their first digits.
-  const bool haveWords = std::ranges::any_of(texts, isWord) &&
+  const auto isShort = [&](const std::string& text) {
+    return text.size() <= constant.size() && isAlike(text);
+  };
+  const bool haveWords = std::ranges::any_of(texts, isWord) && std::ranges::any_of(texts, isShort) &&
                          2 * std::ranges::count_if(texts, isAlike) > std::ranges::ssize(texts),
              isDate = limit->unit == kOfDates || IsYear(constant.substr(0, 4));
   const auto isMisplaced = [&](const std::string& text) {
@@ -83,13 +90,13 @@ std::string FindMisplaced(const std::set<std::string>& texts, const std::set<std
       return accepted[1 + (its > other) - (its < other)];
     };
     const std::optional<Meaning> its = MeaningOf(text);
-    const bool isAccepted = accepts(text, constant), hasUnit = its && its->unit.starts_with(' ');
-    if (isAccepted && !selected.contains(text)) return false;
+    const bool isAccepted = accepts(text, constant);
+    if (text == constant || (isAccepted && !selected.contains(text))) return false;
     if (!its) return isWord(text) && haveWords && isAccepted;
     if (isDate && its->unit == kOfDates) return !IsYear(text.substr(0, 4));
-    if (limit->unit.empty() && !hasUnit && its->unit != kOfTimes && !(its->unit.empty() && haveWords))
-      return false;
-    if (hasUnit && limit->unit.starts_with(' ') && its->unit != limit->unit) return true;
+    if (limit->unit.empty() && its->unit != kOfTimes && !(its->unit.empty() && haveWords)) return false;
+    if (limit->unit.starts_with(' ') && its->unit != limit->unit)  // 500 MB beside 1 GB, but not 2025 Q3
+      return text.find(' ') < text.size() && text.find(' ') != constant.find(' ');
     return (its->value != limit->value || its->unit == limit->unit) &&
            accepts(its->value, limit->value) != isAccepted;
   };

@@ -43,7 +43,7 @@ class DoubtFinder {
                : std::ranges::any_of(text.ElementsOf(test), isBlank)))
       return false;
     // After `else`, nobody expects that x = 3 was true.
-    if ((IsList(test) || Is(test, Opcode::IsEqual)) && !text.Clause()) return sense == true;
+    if ((IsList(test) || Is(test, Opcode::IsEqual)) && !text.Clause() && sense != true) return false;
     if (!sense) return true;
     const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(test, operand);
     return ifLess == *sense || (mayBeMissing.contains(other) && ifEqual == *sense);
@@ -84,14 +84,14 @@ class DoubtFinder {
     }
     const Text certain = text.InClauses(condition, without);
     Text doubt = isTrue ? whole + U" and not " + certain : certain + U" and not " + whole;
-    for (const auto& [outer, later] : path) doubt += U" and " + outer;
+    for (const Text& outer : path) doubt += U" and " + outer;
     for (const auto& [name, clause] : deciding) {
       const Text isMissing = U"missing(" + clause + U')';
       Note& note = notes.emplace_back(Note{Note::Missing, name, isMissing + U" and " + doubt});
       note.any = !text.Clause()        ? isMissing
                  : deciding.size() > 1 ? doubt
                                        : Text();  // the same for several notes
-      note.isHarmful = isTrue;
+      note.isHarmful = isTrue && !IsTested(name) && std::ranges::count(path, U"1") == 0;
       if (!mayAdvise) continue;
       note.without = WithoutParentheses(certain);
       note.with = WithoutParentheses(text.InClauses(condition, with));
@@ -133,19 +133,20 @@ class DoubtFinder {
       Visit(*value, place.sense);
       if (isAssigned || isWhen) Visit(*value, false);  // the next `when` needs that
     }
-    if (place.kind == SourcePlace::Select) selects.push_back(path.size());
-    if (place.kind == SourcePlace::SelectEnd) path.resize(selects.back()), selects.pop_back();
-    if (place.kind == SourcePlace::BranchEnd) {
-      const Text later = path.back().second;
-      path.pop_back();
-      if (!later.empty()) path.emplace_back(later, U"");
-    }
+    if (place.kind == SourcePlace::BranchEnd) path.pop_back();
     if (place.kind != SourcePlace::Branch && !isWhen) return;
-    const Text known = value ? text.InClauses(*value) : Text(),
-               opposite = known.empty() ? known : U"not " + known;
-    const Text& here = place.sense ? known : opposite;
-    path.emplace_back(here.empty() ? U"1" : here,
-                      isWhen ? opposite : Text());  // 1: it depends on other rows or branches
+    const Text known = value ? text.InClauses(*value) : Text();
+    path.push_back(known.empty() ? U"1"  // it depends on other rows or branches
+                   : place.sense ? known
+                                 : U"not " + known);
+  }
+
+  // Whether a program treats rows without this value in another place, as after `when (missing(x))`.
+  bool IsTested(const Text& name) const {
+    const Text all = FoldCase(text.Written()), value = FoldCase(name);
+    const auto contains = [&](const Text& condition) { return all.find(condition) != all.npos; };
+    return !text.Clause() &&
+           (contains(U"missing(" + value + U')') || contains(value + U" = .") || contains(value + U" = ''"));
   }
 
   const AnalyzedText& text;
@@ -154,10 +155,7 @@ class DoubtFinder {
   std::map<Text, Text> deciding;  // values that decide the last condition, as written and for clauses
   bool mayAdvise = true;
   AnalyzedText::Replacements without, with;  // comparisons that leave out missing values, or accept them
-  // Conditions of the branches around a place, and what is known behind them. Their number before each
-  // `select`.
-  std::vector<std::pair<Text, Text>> path;
-  std::vector<std::size_t> selects;
+  std::vector<Text> path;                    // conditions of the branches around a place
 };
 
 }  // namespace

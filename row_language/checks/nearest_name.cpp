@@ -31,19 +31,21 @@ Text LettersOf(TextView text) {  // and digits
   return letters;
 }
 
-// Without what people write in several ways: Type 1 and type-1, 7 and 0007. But 1.5 isn't 15, nor A+ A-.
+// Without what people write in several ways: Type 1 and type-1, 7 and 0007, 7:30 and 0730. But 1.5 isn't 15,
+// nor A+ A-.
 Text EssenceOf(TextView text) {
-  const Text words = WordsOf(text);
+  constexpr TextView kSigns = U"<>+-#";
   Text essence;
-  for (std::size_t i = 1; i + 1 < words.size(); ++i) {
-    const bool isBetween = IsAsciiDigit(words[i - 1]) && IsAsciiDigit(words[i + 1]);
-    if (words[i] != U' ' || isBetween) essence += words[i];
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const bool isBetween =
+        i > 0 && i + 1 < text.size() && IsAsciiDigit(text[i - 1]) && IsAsciiDigit(text[i + 1]);
+    essence += isBetween && (text[i] == U'.' || text[i] == U',') ? U"." : LettersOf(text.substr(i, 1));
   }
   if (essence.empty()) return essence;
   essence.erase(0, std::min(essence.find_first_not_of(U'0'), essence.size() - 1));
-  const bool isBelow = TextView(U"<>+-").find(text.front()) != text.npos && IsAsciiDigit(text[1]),
+  const bool isBelow = kSigns.find(text.front()) < 4 && IsAsciiDigit(essence.front()),
              isMore = text.back() == U'-' ||
-                      (TextView(U"+#").find(text.back()) != text.npos && !IsAsciiDigit(essence.back()));
+                      (kSigns.find(text.back()) != text.npos && !IsAsciiDigit(essence.back()));
   return (isBelow ? Text(1, text.front()) : Text()) + essence + (isMore ? Text(1, text.back()) : Text());
 }
 

@@ -75,8 +75,10 @@ class NoteFinder {
     const auto isText = [](TextView each) {
       return IsQuoted(each) && KindOfConstant(each) != ConstantKind::Missing;
     };
-    // Programs may also change the rows with other texts: if done = 'no' then ...; else ...
-    const bool excludes = !text.Clause() || Is(test, Opcode::IsUnequal) != negated.contains(&test);
+    // Programs may also change the rows with other texts: if done = 'no' then ...; else ... But they correct
+    // texts, too: if done = 'no' then done = 'No'
+    const bool excludes =
+        text.Clause() ? Is(test, Opcode::IsUnequal) != negated.contains(&test) : !value.symbol->isAssigned;
     for (std::size_t i = 0; i < constants.size() && notes.size() < kMost; ++i) {
       const TextView each = constants[i];
       if (excludes && isText(each)) add(Note::Excluded, each, each, true);
@@ -118,7 +120,9 @@ class NoteFinder {
     const TextView constant = WithoutQuotes(written);
     const bool hasNumber = std::ranges::any_of(constant, IsAsciiDigit) && !IsAsciiLetter(constant.front());
     if (!column || !(hasNumber || written.empty())) return;
-    Note& note = notes.emplace_back(Note{Note::Order, U"", U"", true, column->name, Text(constant)});
+    // The branches of a program may leave out words such as unknown.
+    const Text rows = text.Clause() ? U"" : U"'0' <= " + NameLiteral(column->name) + U" < ':'";
+    Note& note = notes.emplace_back(Note{Note::Order, U"", rows, true, column->name, Text(constant)});
     note.accepted = AcceptedOrders(test, &value == test.arguments[1]);
     if (negated.contains(&test))
       std::ranges::transform(note.accepted, note.accepted.begin(), std::logical_not());

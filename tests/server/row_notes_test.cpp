@@ -141,6 +141,11 @@ TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
       {"'units = 8 / units; if missing(units) then units = 0'", true},
       {"'if units = 0 then id = 7; else if price / units < 1 then id = 9'", false},
       {"'if missing(price / units) then; else if price / units < 1 then id = 9'", true},
+      {"'select; when (missing(price)) id = 8; when (price < 3) id = 9; otherwise; end'", true},
+      {"'select (id); when (1) if price < 3 then id = 9; otherwise; end'", true},
+      {"'if price < 3 then id = 9; if missing(price) then id = 8'", true},
+      {"\"if region = 'east' then region = 'East'\"", true},
+      {"\"if region = 'east' then id = 8; else id = 9\"", false},
       {"'array a{2} price units; do i = 1 to 2; if a{i} = 4 then a{i} = .; end'", true},
       {"'old = units; units = price; price = old'", true},
       {"'x = .; if id > 3 then x = 2; price = x'", true},
@@ -239,13 +244,16 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
 }
 
 TEST_F(RowNotes, TellThatTextsHaveAnotherOrder) {
-  const std::string columns = "opens,start,ends,sent,logged,month,day,item,units,weight,disk,bp,account";
-  std::ofstream(file)
-      << columns
-      << "\n"
-         "9:30,09:30,8:15 AM,05/03/24,Fri 05.01.2024,11/2022,2024-03-05,12-034,7,5 kg,1 GB,95/60,4400\n"
-         "10:00,10:00,1:45 PM,20/11/23,Thu 02.05.2024,01/2024,2024-03-06,12-040,12,10 kg,500 MB,140/80,4451\n"
-         "10:15,10:15,1:45 PM,20/11/23,Thu 02.05.2024,01/2024,unknown,12-040,ask,10 kg,2 TB,140/80,4451\n";
+  const std::string columns =
+      "opens,start,ends,sent,logged,month,day,item,units,weight,disk,bp,account,quarter,zip,version";
+  std::ofstream(file) << columns
+                      << "\n"
+                         "9:30,09:30,8:15 AM,05/03/24,Fri 05.01.2024,11/2022,2024-03-05,12-034,7,5 kg,1 "
+                         "GB,95/60,4400,2024 Q4,1011 AB,22.04.1\n"
+                         "10:00,10:00,1:45 PM,20/11/23,Thu 02.05.2024,01/2024,2024-03-06,12-040,12,10 kg,500 "
+                         "MB,140/80,4451,2025 Q1,9711 ZZ,9.10.1\n"
+                         "10:15,10:15,1:45 PM,20/11/23,Thu 02.05.2024,01/2024,unknown,12-040,ask,10 kg,2 "
+                         "TB,140/80,4451,2025 Q1,9711 ZZ,9.10.1\n";
   Run("zolt load " + file + " t --replace --text " + columns);
   const std::pair<std::string, std::string> kCases[] = {
       {"opens < '9:00'", "opens has texts, so 10:00 comes before 9:00."},
@@ -268,9 +276,13 @@ TEST_F(RowNotes, TellThatTextsHaveAnotherOrder) {
       {"units < '70'", ""},
       {"units > '4'", "units has texts, so 4 comes before ask."},
       {"weight < '7 kg'", "weight has texts, so 10 kg comes before 7 kg."},
-      {"disk > '1 GB'", "disk has texts, so 1 GB comes before 2 TB."},
+      {"disk > '1 GB'", "disk has texts, so 1 GB comes before 500 MB."},
       {"bp > '140/90'", "bp has texts, so 140/90 comes before 95/60."},
       {"'44' <= account < '45'", ""},
+      {"'2024 Q1' <= quarter <= '2024 Q4'", ""},
+      {"zip < '2'", ""},
+      {"start < '24:00'", ""},
+      {"version >= '22.04.1'", ""},
   };
   for (const auto& [clause, note] : kCases) {
     const std::string told = Run("zolt count t --where \"" + clause + '"').text;
