@@ -38,9 +38,9 @@ std::int64_t CountRows(const ServerAddress& server, const Selection& rows, const
 }
 
 // Names texts of a column without the one in the condition. For an excluded one, only those that mean the
-// same, and nothing if there are none.
+// same, and nothing if there are none. If rows have it, only those with other capitals.
 std::optional<std::string> DescribeTexts(const ServerAddress& server, const Selection& rows, const Note& note,
-                                         const std::vector<Note>& notes) {
+                                         const std::vector<Note>& notes, bool isThere) {
   constexpr std::size_t kShown = 5, kLongest = 30, kRead = 100;  // of the constant
   if (note.column.empty()) return "";
   if (note.kind == Note::Order)
@@ -48,7 +48,7 @@ std::optional<std::string> DescribeTexts(const ServerAddress& server, const Sele
                          Encode(note.column), Encode(note.constant), note.accepted);
   static const std::regex kWord("[1-9A-Za-z][0-9A-Za-z]{0,20}");
   const std::string constant = Encode(note.constant.substr(0, kRead));
-  std::string where = "1";  // later rows with the same words
+  std::string where = "not (" + Encode(note.rows) + ')';  // later rows with the same words
   for (std::sregex_iterator word(constant.begin(), constant.end(), kWord), end; word != end; ++word)
     where +=
         " and index(upper(" + Encode(GenerateNLiteral(note.column)) + "), upper('" + word->str() + "')) > 0";
@@ -58,15 +58,16 @@ std::optional<std::string> DescribeTexts(const ServerAddress& server, const Sele
   std::vector<Text> texts = Decode(std::vector(found.begin(), found.end()));
   const auto isOther = [&](const Text& text) {  // of city <> 'bonn' and city <> 'Bonn'
     return !(MeansSame(note.constant, text) || MeansValueOf(constant, Encode(text))) ||
+           (isThere && programs::FoldCase(text) != programs::FoldCase(note.constant)) ||
            std::ranges::any_of(notes, [&](const Note& each) {
              return each.kind == Note::Excluded && each.column == note.column && each.constant == text;
            });
   };
   if (isExcluded) std::erase_if(texts, isOther);
   if (isExcluded && texts.empty()) return {};
-  const Text near = !isExcluded         ? NearestName(note.constant, texts)
-                    : texts.size() == 1 ? texts.front()
-                                        : Text();
+  const Text near = !isExcluded                     ? NearestName(note.constant, texts)
+                    : texts.size() == 1 && !isThere ? texts.front()
+                                                    : Text();
   if (!near.empty()) return " Did you mean " + Encode(near) + '?';
   std::string listed;
   for (std::size_t i = 0; i < std::min(texts.size(), kShown) && texts[i].size() <= kLongest; ++i)
@@ -129,10 +130,13 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
       if (note.selectsNone && AskNumRows(server, {rows.table, rows.where}) > 0) continue;
       if (!note.any.empty() && CountRows(server, counted, written, note.any) == 0) continue;
       const std::int64_t count = note.rows.empty() ? 1 : CountRows(server, counted, written, note.rows);
-      if ((count > 0) == isAbsent) continue;
-      const std::optional<std::string> texts = DescribeTexts(server, rows, note, notes);
+      const bool isThere = isExcluded && note.isHarmful && count > 0;
+      if ((count > 0) == isAbsent && !isThere) continue;
+      const std::optional<std::string> texts = DescribeTexts(server, rows, note, notes, isThere);
       if (!texts) continue;
-      const std::string sentence = WithoutControls(Describe(note, count) + *texts);
+      const std::string sentence = WithoutControls(
+          (isThere ? Encode(note.column) + " is written with other capitals, too." : Describe(note, count)) +
+          *texts);
       if (note.kind == Note::CutOff && use != UseOfRows::Loaded) throw std::runtime_error(sentence);
       if (note.isHarmful && use >= UseOfRows::Purge) Refuse(sentence, note, isOfClause);
       PrintInfo(sentence);

@@ -75,10 +75,11 @@ class NoteFinder {
     const auto isText = [](TextView each) {
       return IsQuoted(each) && KindOfConstant(each) != ConstantKind::Missing;
     };
-    // Programs may also change the rows with other texts: if done = 'no' then ...; else ... But they correct
-    // texts, too: if done = 'no' then done = 'No'
-    const bool excludes =
-        text.Clause() ? Is(test, Opcode::IsUnequal) != negated.contains(&test) : !value.symbol->isAssigned;
+    // After `else`, programs change the rows with other texts. But they correct texts, too: if done = 'no'
+    // then done = 'No'
+    const bool hasElse = std::ranges::count(text.Statements(), Statement::Jump, &Statement::kind) > 0,
+               excludes = text.Clause() ? Is(test, Opcode::IsUnequal) != negated.contains(&test)
+                                        : hasElse && !value.symbol->isAssigned;
     for (std::size_t i = 0; i < constants.size() && notes.size() < kMost; ++i) {
       const TextView each = constants[i];
       if (excludes && isText(each)) add(Note::Excluded, each, each, true);

@@ -324,6 +324,21 @@ TEST_F(RowNotes, KnowTextsThatMeanTheSame) {
   }
 }
 
+TEST_F(RowNotes, KnowOtherCapitals) {
+  Run("printf 'id,state\n1,open\n2,Open\n3,paid\n' > " + file + "; zolt load " + file + " t --replace");
+  const std::string refusal =
+      "state is written with other capitals, too. It has texts such as Open.\nNothing was changed.\n";
+  const std::pair<std::string, std::string> kCases[] = {
+      {"purge-rows t --where \"state <> 'open'\"", refusal},
+      {"update t \"if state = 'open' then id = 5; else id = 6\"", refusal},
+      {"update t \"if state = 'open' then id = 5\"", "t: 3 rows updated.\n"},
+      {"update t 'id = 4' --where \"state not in ('open' 'Open')\"", "t: 1 row updated.\n"},
+      {"count t --where \"state <> 'open'\"", "2\n"},
+      {"purge-rows t --where \"state <> 'paid'\"", "t: 2 rows purged.\n"},
+  };
+  for (const auto& [command, result] : kCases) EXPECT_EQ(Run("zolt " + command).text, result) << command;
+}
+
 // The table is sorted by code.
 TEST_F(RowNotes, FindTextsThatMeanTheSameInLaterRows) {
   Run("(echo code; yes B-20 | head -1500; echo 0107; echo B12; echo b-12; echo B-5) > " + file +
