@@ -122,7 +122,7 @@ class NoteFinder {
     const bool hasNumber = std::ranges::any_of(constant, IsAsciiDigit) && !IsAsciiLetter(constant.front());
     if (!column || !(hasNumber || written.empty())) return;
     // The branches of a program may leave out words such as unknown.
-    const Text rows = text.Clause() ? U"" : U"'0' <= " + NameLiteral(column->name) + U" < ':'";
+    const Text rows = text.Clause() ? U"" : U"'-' <= " + NameLiteral(column->name) + U" < ':'";
     Note& note = notes.emplace_back(Note{Note::Order, U"", rows, true, column->name, Text(constant)});
     note.accepted = AcceptedOrders(test, &value == test.arguments[1]);
     if (negated.contains(&test))
