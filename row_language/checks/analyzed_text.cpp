@@ -1,10 +1,7 @@
 #include "row_language/checks/analyzed_text.h"
 
-#include <algorithm>
-
 #include "host/api/missing.h"
 #include "row_language/copied_formulas.h"
-#include "row_language/lexer.h"
 #include "row_language/program_types.h"
 #include "row_language/statement_parser.h"
 

@@ -1,12 +1,9 @@
 // Finds date literals, and dates whose unit must be changed.
-#include <algorithm>
-#include <map>
 #include <set>
 #include <tuple>
 
 #include "host/api/formats.h"
 #include "row_language/checks/analyzed_text.h"
-#include "row_language/mistakes.h"
 
 namespace zolt {
 namespace {

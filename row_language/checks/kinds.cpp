@@ -1,6 +1,5 @@
 // Finds values that can't be meant beside each other, such as a number beside a date. One table decides that
 // for all constants.
-#include <algorithm>
 #include <regex>
 
 #include "host/api/formats.h"

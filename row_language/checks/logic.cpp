@@ -1,9 +1,5 @@
 // Finds operands of `and`, `or` and `not` that aren't conditions, such as 'West' in region = 'East' or
 // 'West', and conditions that are true for all rows or for none.
-#include <algorithm>
-#include <array>
-#include <optional>
-
 #include "row_language/checks/checks.h"
 
 namespace zolt::programs {

@@ -1,10 +1,5 @@
 // Finds rows that a condition or a branch of a program selects because a value is missing, and thus less than
 // all others.
-#include <algorithm>
-#include <map>
-#include <optional>
-#include <unordered_set>
-
 #include "row_language/checks/checks.h"
 
 namespace zolt::programs {

@@ -1,8 +1,4 @@
 // Finds unknown names, and names without the necessary quotes.
-#include <algorithm>
-#include <vector>
-
-#include "host/api/language.h"
 #include "row_language/checks/checks.h"
 #include "row_language/checks/nearest_name.h"
 

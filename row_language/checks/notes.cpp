@@ -1,6 +1,5 @@
 // Finds what may not be meant in conditions and programs. Each note has a clause that tells in which rows it
 // makes a difference.
-#include <algorithm>
 #include <cmath>
 #include <regex>
 #include <set>

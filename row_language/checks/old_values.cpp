@@ -1,8 +1,5 @@
 // Analyses formulas that use values from before they run, those of other rows or of a computed column that
 // they replace, and formulas that may leave their column without a value.
-#include <algorithm>
-#include <vector>
-
 #include "row_language/checks/checks.h"
 
 namespace zolt {

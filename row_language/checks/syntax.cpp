@@ -1,11 +1,8 @@
 // Explains what is written as in other languages: texts that don't compile, and functions with other
 // arguments.
-#include <algorithm>
 #include <regex>
 #include <span>
-#include <utility>
 
-#include "host/api/language.h"
 #include "row_language/checks/checks.h"
 #include "row_language/checks/nearest_name.h"
 #include "row_language/function_names.h"
