@@ -1,6 +1,5 @@
 #include "row_language/checks/analyzed_text.h"
 
-#include "host/api/missing.h"
 #include "row_language/copied_formulas.h"
 #include "row_language/program_types.h"
 #include "row_language/statement_parser.h"
@@ -244,8 +243,6 @@ std::array<bool, 3> AcceptedOrders(const Node& comparison, std::size_t operand) 
   if (operand == 1) std::swap(accepted.front(), accepted.back());
   return accepted;
 }
-
-bool IsMissingLiteral(const Node& node) { return node.kind == Node::Number && IsMissing(node.number); }
 
 bool IsTruth(const Node& node) {
   const bool isTest = node.kind == Node::Operation && SignatureOf(node.opcode).result == OperandKind::None;

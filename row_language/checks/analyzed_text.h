@@ -11,6 +11,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "host/api/missing.h"
 #include "row_language/checks/constants.h"
 #include "row_language/lexer.h"
 #include "row_language/mistakes.h"
@@ -111,8 +112,6 @@ class AnalyzedText {
 DateUses FindDateUses(const AnalyzedText& text);
 bool MeetsDate(const AnalyzedText& text, const Node& literal);  // whether a date can be written in its place
 
-Text NameLiteral(TextView column);  // 'unit price'n
-
 // Whether the node is one of these operations.
 template <typename... Opcodes>
 bool Is(const Node& node, Opcodes... operations) {
@@ -133,8 +132,10 @@ inline bool IsCalculation(const Node& node) {
 inline bool IsJoined(const Node& node) { return node.kind == Node::And || node.kind == Node::Or; }
 inline bool IsLookup(const Node& node) { return Is(node, Opcode::LookUp, Opcode::LookUpText); }
 inline bool IsLiteral(const Node& node) { return node.kind == Node::Text || node.kind == Node::Number; }
-bool IsMissingLiteral(const Node& node);  // a dot
-bool IsTruth(const Node& node);           // whether the result is true or false
+inline bool IsMissingLiteral(const Node& node) {  // a dot
+  return node.kind == Node::Number && IsMissing(node.number);
+}
+bool IsTruth(const Node& node);  // whether the result is true or false
 // Whether a comparison or list, or its negation, is true for lower, equal and greater values of the operand.
 std::array<bool, 3> AcceptedOrders(const Node& comparison, std::size_t operand);
 // Whether the result of an operation is missing, and thus less than all numbers, if an operand is.

@@ -28,6 +28,7 @@ inline TextView WithoutQuotes(TextView text) {
 }
 TextView WithoutParentheses(TextView text);  // also without blanks around them
 Text InQuotes(TextView text);                // 'it''s'
+inline Text NameLiteral(TextView column) { return InQuotes(column) + U'n'; }
 
 // Puts dates such as 2024-03-05 in quotes, so that they mean the same with and without them.
 Text QuoteDates(TextView text);

@@ -27,12 +27,6 @@ struct Meeting {
   bool isOrder = false;  // < or >=, for which texts are converted to numbers
 };
 
-// Columns have dates also where they are assigned.
-DateKind DatesOf(const AnalyzedText& text, const Node& value) {
-  const KnownColumn* const column = text.ColumnOf(value);
-  return column ? UnitOf(*column).kind : text.DatesOf(value);
-}
-
 // age = 18-64, income = -5 - 5
 void CheckRange(const TextView value, TextView constant, const Meeting& how) {
   static const std::regex kRange(R"(\(?(-?[\d.]{1,20})\)?-\(?(-?[\d.]{1,20})\)?)");
@@ -48,7 +42,7 @@ void CheckRange(const TextView value, TextView constant, const Meeting& how) {
 }
 
 void CheckConstant(const AnalyzedText& text, const Node& value, TextView constant, const Meeting& how) {
-  const DateKind dates = DatesOf(text, value);
+  const DateKind dates = text.DatesOf(value);
   const std::size_t row = dates == DateKind::DateTimes ? 3 : dates == DateKind::Dates ? 2 : value.isText;
   const TextView name = text.Whole(value);
   if (row == 0) CheckRange(name, constant, how);
@@ -98,7 +92,7 @@ bool IsNumber(const AnalyzedText& text, const Node& value) {
 // price > 'x', when > founded, region = when
 void CheckPair(const AnalyzedText& text, const Node& value, const Node& other, const Meeting& how = {}) {
   const auto isDate = [&](const Node& part) { return text.TextLiteral(part) && MeetsDate(text, part); };
-  if (text.IsConstant(value) || (DatesOf(text, value) == DateKind::None && isDate(other))) return;
+  if (text.IsConstant(value) || (text.DatesOf(value) == DateKind::None && isDate(other))) return;
   if (text.IsConstant(other)) {
     const Node& constant = text.SourceOf(other);
     const auto isText = [](const Node& part) { return part.kind == Node::Text; };
@@ -111,7 +105,7 @@ void CheckPair(const AnalyzedText& text, const Node& value, const Node& other, c
       return true;
     });
   }
-  const bool isDateAlone = DatesOf(text, value) != DateKind::None && DatesOf(text, other) == DateKind::None;
+  const bool isDateAlone = text.DatesOf(value) != DateKind::None && text.DatesOf(other) == DateKind::None;
   if (!isDateAlone || text.IsEmptyColumn(other)) return;
   const TextView date = text.Whole(value), name = text.Whole(other);
   if (other.isText && other.kind == Node::Variable && !text.ColumnOf(other))
@@ -197,7 +191,7 @@ void CheckAssigned(const AnalyzedText& text, const Node& target, const Node& val
         U"0");
   if (!column) return;
   CheckPair(text, target, value);
-  if (DatesOf(text, target) == DateKind::Dates && text.DatesOf(value) == DateKind::DateTimes)
+  if (text.DatesOf(target) == DateKind::Dates && text.DatesOf(value) == DateKind::DateTimes)
     throw Mistake(text.Whole(target), U" contains dates without times.",
                   Instead(U"floor((" + Text(text.Whole(value)) + U") / 86400)", text.Whole(value)));
 }
@@ -214,7 +208,7 @@ void CheckConstants(const AnalyzedText& text, const Node& first, const Node& sec
 }  // namespace
 
 Text AsText(const AnalyzedText& text, const Node& date) {
-  const bool hasTimes = DatesOf(text, date) == DateKind::DateTimes;
+  const bool hasTimes = text.DatesOf(date) == DateKind::DateTimes;
   return U"put(" + Text(text.Whole(date)) + (hasTimes ? U", E8601DT19.)" : U", E8601DA10.)");
 }
 

@@ -84,18 +84,16 @@ Text QuoteWords(TextView words) {
   const std::size_t begin = std::min(words.find_first_not_of(kQuotes), words.size());
   return InQuotes(words.substr(begin, words.find_last_not_of(kQuotes) + 1 - begin));
 }
-Text NameLiteral(TextView column) { return InQuotes(column) + U'n'; }
 
 // The column whose name is written at this place, also if it begins with a number, as 2022-23 does.
 const KnownColumn* ColumnAt(const AnalyzedText& text, std::size_t place) {
   const TextView rest = text.Written().substr(std::min(place, text.Written().size()));
-  const auto fold = [](QJChar each) { return zolt::FoldCase(each); };
   const KnownColumn* longest = nullptr;
   for (const KnownColumn& column : text.Source().columns) {
     const std::size_t size = column.name.size();
     if (longest && size <= longest->name.size()) continue;
     const bool isWhole = rest.find_first_of(U"0123456789.eE", size) != size;
-    if (isWhole && std::ranges::equal(rest.substr(0, size), column.name, {}, fold, fold)) longest = &column;
+    if (isWhole && FoldCase(rest.substr(0, size)) == FoldCase(column.name)) longest = &column;
   }
   return longest;
 }
