@@ -46,7 +46,7 @@ class NoteFinder {
  private:
   // Adds a note on a value that only depends on columns. In the clause, # stands for it. A note on a part of
   // a condition only applies to rows for which this part matters.
-  void Add(Note::Kind kind, const Node& value, TextView clause, Text sentence, bool isHarmful = false) {
+  void Add(Note::Kind kind, const Node& value, TextView clause, bool isHarmful, const auto&... sentence) {
     const Text written = text.InClauses(value);
     if (written.empty()) return;
     Text rows;
@@ -56,7 +56,8 @@ class NoteFinder {
     if (its != text.Clause() && !whole.empty())
       rows = U'(' + rows + U") and " + whole + U" ~= " +
              text.InClauses(*text.Clause(), {{its, U"not " + text.InClauses(*its)}});
-    notes.push_back({kind, std::move(sentence), std::move(rows), isHarmful});
+    Note& note = notes.emplace_back(Note{kind, U"", std::move(rows), isHarmful});
+    (note.sentence.append(sentence), ...);
   }
 
   // city = 'bonn', code <> '104', status in ('y' 'Y'). If the column has one of all these texts, others may
@@ -157,10 +158,10 @@ class NoteFinder {
                                                  : ifLess          ? U"not (" + all + U')'
                                                  : ifEqual         ? all
                                                                    : name + U" >= " + next;
-    Add(Note::SomeRows, value, first + U" < # < " + next,
-        U"A date without a time means midnight." +
-            (constants.size() > 1 ? Text() : Instead(better, text.Whole(test))),
-        ifGreater != negated.contains(&test));  // selects too many rows
+    const bool selectsMore = ifGreater != negated.contains(&test);
+    Add(Note::SomeRows, value, first + U" < # < " + next, selectsMore,
+        U"A date without a time means midnight.",
+        constants.size() > 1 ? Text() : Instead(better, text.Whole(test)));
   }
 
   // profit > 1.250 beside 12000, since nobody writes the last zero of a decimal
@@ -168,10 +169,8 @@ class NoteFinder {
     static const std::regex kGroups(R"(-?[1-9]\d{0,2}\.\d\d0)");
     const std::string number = ToUtf8(WithoutQuotes(written).substr(0, 12));
     if (std::regex_match(number, kGroups))
-      Add(Note::SomeRows, value, U"abs(#) >= 1000 and # = floor(#)",
-          Text(written) + U" is " + FromAscii(NumberToText(*TextToNumber(number), 12)) +
-              U". Write thousands without a point.",
-          true);
+      Add(Note::SomeRows, value, U"abs(#) >= 1000 and # = floor(#)", true, written, U" is ",
+          FromAscii(NumberToText(*TextToNumber(number), 12)), U". Write thousands without a point.");
   }
 
   // total <> units * price, which finds equal ones
@@ -187,29 +186,27 @@ class NoteFinder {
     if (!areNumbers || whole.empty() ||
         !(HasPart(text.SourceOf(first), isInexact) || HasPart(text.SourceOf(second), isInexact)))
       return;
-    Add(Note::SomeRows, first,
-        U"0 < abs(# - " + other + U") < 1e-12 * abs(" + other + U") and " + whole +
-            (AcceptedOrders(test, 0)[1] ? U" = 0" : U" = 1"),
-        U"Some values differ only by rounding errors. To treat them as equal, round both sides: round(" +
-            Text(text.Whole(first)) + U", 0.01)",
-        true);
+    const Text areClose = U"0 < abs(# - " + other + U") < 1e-12 * abs(" + other + U") and ";
+    Add(Note::SomeRows, first, areClose + whole + (AcceptedOrders(test, 0)[1] ? U" = 0" : U" = 1"), true,
+        U"Some values differ only by rounding errors. To treat them as equal, round both sides: round(",
+        text.Whole(first), U", 0.01)");
   }
 
   // a and b > 3, where `a` counts as true unless it is 0
   void NoteFlag(const Node& value) {
     if (!text.ColumnOf(value) || value.isText) return;
     const TextView rows = U"not missing(#) and not (# in (0 1))";
-    const Text name(text.Whole(value));
-    if (&value == text.Clause()) return Add(Note::CutOff, value, rows, ExplainSingleValue(name), true);
-    Add(Note::SomeRows, value, rows,
-        name + U" has other values than 0 and 1. It counts as true unless it is 0.", true);
+    const TextView name = text.Whole(value);
+    if (&value == text.Clause()) return Add(Note::CutOff, value, rows, true, ExplainSingleValue(name));
+    Add(Note::SomeRows, value, rows, true, name,
+        U" has other values than 0 and 1. It counts as true unless it is 0.");
   }
 
   // region + code, start > 9 beside 9:30
   void NoteNumber(const Node& texts, bool isHarmful = false) {
     if (!text.IsEmptyColumn(texts))
-      Add(Note::NoRow, texts, U"not missing(# + 0)",
-          U"No text in " + Text(text.Whole(texts)) + U" is a number.", isHarmful);
+      Add(Note::NoRow, texts, U"not missing(# + 0)", isHarmful, U"No text in ", text.Whole(texts),
+          U" is a number.");
   }
 
   // region + code, year(founded), 'Day ' || day, mod(account, 2) for long numbers
@@ -217,31 +214,27 @@ class NoteFinder {
     for (const Node* const each : OperandsAs(OperandKind::Number, node)) {
       const bool isCalculated = (KeepsMissing(node) || LeavesOutMissing(node)) && !tested.contains(&node);
       if (!each->isText || text.IsConstant(*each) || !isCalculated) continue;
-      const Text name(text.Whole(*each));
       NoteNumber(*each);
-      Add(Note::SomeRows, *each, U"abs(# + 0) >= 2 ** 53",
-          U"Calculations lose the last digits of long numbers in " + name + U'.', true);
+      Add(Note::SomeRows, *each, U"abs(# + 0) >= 2 ** 53", true,
+          U"Calculations lose the last digits of long numbers in ", text.Whole(*each), U".");
     }
     const Node &first = *node.arguments[0], *const second = node.arguments[1];
     if (IsLookup(node))
-      Add(Note::NoRow, node, U"not missing(#)", U"No row has a match in " + Text(text.Whole(node)) + U'.');
+      Add(Note::NoRow, node, U"not missing(#)", false, U"No row has a match in ", text.Whole(node), U".");
     if (IsSum(node) && ColumnAt(text, second->position) && LooksLikeDate(second->number))
-      Add(Note::NoRow, first, U"1583 <= # <= 2100",
-          Text(text.Whole(*second)) + U" is read as a number. For the column, write " +
-              NameLiteral(text.Whole(*second)) + U'.',
-          true);
+      Add(Note::NoRow, first, U"1583 <= # <= 2100", true, text.Whole(*second),
+          U" is read as a number. For the column, write ", NameLiteral(text.Whole(*second)), U".");
     if (IsOfDates(node) && text.ColumnOf(first) && !text.HasDates(first) && !first.isText)
-      Add(Note::NoRow, first, U"year(#) >= 1970", Text(text.Whole(first)) + U" contains numbers, not dates.",
-          true);
+      Add(Note::NoRow, first, U"year(#) >= 1970", true, text.Whole(first), U" contains numbers, not dates.");
     if (!Is(node, Opcode::Join)) return;
     for (const Node* const each : OperandsAs(OperandKind::Text, node)) {
       if (text.Source().isStored && !each->isText && !text.HasDates(*each))
-        Add(Note::SomeRows, *each, U"max(#, -10 * #) >= 1e12",
-            U"In computed columns, numbers with more than 12 digits become texts such as 1.2345679E12." +
-                Instead(U"left(put(" + Text(text.Whole(*each)) + U", BEST22.15))", text.Whole(*each)));
+        Add(Note::SomeRows, *each, U"max(#, -10 * #) >= 1e12", false,
+            U"In computed columns, numbers with more than 12 digits become texts such as 1.2345679E12.",
+            Instead(U"left(put(" + Text(text.Whole(*each)) + U", BEST22.15))", text.Whole(*each)));
       if (text.HasDates(*each))
-        Add(Note::SomeRows, *each, U"1",
-            U"\"||\" writes dates as numbers." + Instead(AsText(text, *each), text.Whole(*each)));
+        Add(Note::SomeRows, *each, U"1", false, U"\"||\" writes dates as numbers.",
+            Instead(AsText(text, *each), text.Whole(*each)));
     }
   }
 
@@ -249,8 +242,8 @@ class NoteFinder {
   void NoteLength(const Node& target, const Node& value) {
     if (target.symbol && target.symbol->hasLength && target.isText &&
         TextLength(value) > target.symbol->length)
-      Add(Note::SomeRows, value, U"length(#) > " + FromAscii(std::to_string(target.symbol->length)),
-          U"Some texts are too long for \"" + target.symbol->name + U"\". Declare a larger length.", true);
+      Add(Note::SomeRows, value, U"length(#) > " + FromAscii(std::to_string(target.symbol->length)), true,
+          U"Some texts are too long for \"", target.symbol->name, U"\". Declare a larger length.");
   }
 
   // price = (units = 3), code = code + 1
