@@ -11,8 +11,6 @@ namespace zolt::programs {
 namespace {
 
 bool IsBlank(QJChar c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n' || c == 0; }
-bool StartsName(QJChar c) { return IsAsciiLetter(c) || c == '_' || c >= 0x80; }
-bool ContinuesName(QJChar c) { return StartsName(c) || IsAsciiDigit(c); }
 
 constexpr std::string_view kSymbols[] = {"**", "||", "~=", "^=", "<>", "<=", ">="};
 

@@ -39,6 +39,10 @@ struct Token {
   bool Is(std::string_view word) const;
 };
 
+// The characters of names without quotes.
+constexpr bool StartsName(QJChar c) { return IsAsciiLetter(c) || c == '_' || c >= 0x80; }
+constexpr bool ContinuesName(QJChar c) { return StartsName(c) || IsAsciiDigit(c); }
+
 // The form in which names are compared: without regard to case and trailing blanks.
 Text FoldCase(TextView name);
 

@@ -6,10 +6,7 @@ namespace zolt::programs {
 namespace {
 
 bool IsPlainName(TextView name) {
-  const auto isPart = [](QJChar each) {
-    return IsAsciiLetter(each) || IsAsciiDigit(each) || each == U'_' || each >= 0x80;
-  };
-  return !name.empty() && !IsAsciiDigit(name.front()) && std::ranges::all_of(name, isPart);
+  return !name.empty() && StartsName(name.front()) && std::ranges::all_of(name, ContinuesName);
 }
 
 // region = East, but not shop = 'East'
