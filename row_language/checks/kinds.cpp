@@ -20,35 +20,31 @@ constexpr Verdict kVerdicts[][8] = {
     {Fine, NoDate, NoDate, NoDate, NoDate, Fine, NoTime, NoDate},
 };
 
-// How a value meets another one.
-struct Meeting {
-  TextView whole{};  // the comparison or list
-  bool isNegated = false;
-  bool isOrder = false;  // < or >=, for which texts are converted to numbers
-};
-
 // age = 18-64, income = -5 - 5
-void CheckRange(const TextView value, TextView constant, const Meeting& how) {
+void CheckRange(const AnalyzedText& text, TextView value, TextView constant, const Node& test) {
   static const std::regex kRange(R"(\(?(-?[\d.]{1,20})\)?-\(?(-?[\d.]{1,20})\)?)");
-  std::string text = ToUtf8(constant);
-  std::erase(text, ' ');
+  std::string range = ToUtf8(constant);
+  std::erase(range, ' ');
   std::smatch parts;
-  if (how.whole.empty() || how.isOrder || !std::regex_match(text, parts, kRange)) return;
+  if (IsOrder(test) || !std::regex_match(range, parts, kRange)) return;
   const std::optional<double> from = TextToNumber(parts.str(1)), to = TextToNumber(parts.str(2));
   if (!from || !to || *from >= *to) return;
   const Text all = FromAscii(parts.str(1)) + U" <= " + Text(value) + U" <= " + FromAscii(parts.str(2));
+  const bool isNegated = test.kind == Node::Not || Is(test, Opcode::IsUnequal);
   throw Mistake(constant, U" is read as a calculation.",
-                Instead(how.isNegated ? U"not (" + all + U')' : all, how.whole));
+                Instead(isNegated ? U"not (" + all + U')' : all, text.Whole(test)));
 }
 
-void CheckConstant(const AnalyzedText& text, const Node& value, TextView constant, const Meeting& how) {
+// `test` is the comparison or list in which they meet, if any.
+void CheckConstant(const AnalyzedText& text, const Node& value, TextView constant, const Node* test) {
   const DateKind dates = text.DatesOf(value);
   const std::size_t row = dates == DateKind::DateTimes ? 3 : dates == DateKind::Dates ? 2 : value.isText;
   const TextView name = text.Whole(value);
-  if (row == 0) CheckRange(name, constant, how);
+  const bool isOrder = test && IsOrder(*test);  // which converts texts to numbers
+  if (row == 0 && test) CheckRange(text, name, constant, *test);
   switch (kVerdicts[row][static_cast<std::size_t>(KindOfConstant(constant))]) {
     case Fine:
-      if (row == 1 && !how.isOrder && constant == U"." && !how.whole.empty())
+      if (row == 1 && test && !isOrder && constant == U".")
         throw Mistake(name, U" is a text.", Instead(U"''", U"."));
       if (IsOfDates(text.SourceOf(value)) && constant.find(U'/') != constant.npos)
         break;  // month(when) = 12/1
@@ -59,7 +55,7 @@ void CheckConstant(const AnalyzedText& text, const Node& value, TextView constan
       throw Mistake(name, U" is a date. To compare times of the day, write for example: 9 * 3600 <= mod(",
                     name, U", 86400) < 17 * 3600");
     case NeedsQuotes:
-      if (text.ColumnOf(value) && !how.isOrder && !text.IsEmptyColumn(value))
+      if (text.ColumnOf(value) && !isOrder && !text.IsEmptyColumn(value))
         throw Mistake(name, U" is a text. Put texts in quotes.");
       return;
     case IsCalculated: break;
@@ -90,16 +86,16 @@ bool IsNumber(const AnalyzedText& text, const Node& value) {
 }
 
 // price > 'x', when > founded, region = when
-void CheckPair(const AnalyzedText& text, const Node& value, const Node& other, const Meeting& how = {}) {
+void CheckPair(const AnalyzedText& text, const Node& value, const Node& other, const Node* test = nullptr) {
   const auto isDate = [&](const Node& part) { return text.TextLiteral(part) && MeetsDate(text, part); };
   if (text.IsConstant(value) || (text.DatesOf(value) == DateKind::None && isDate(other))) return;
   if (text.IsConstant(other)) {
     const Node& constant = text.SourceOf(other);
     const auto isText = [](const Node& part) { return part.kind == Node::Text; };
     if (IsLiteral(constant) || !HasPart(constant, isText))
-      return CheckConstant(text, value, text.Whole(constant), how);
+      return CheckConstant(text, value, text.Whole(constant), test);
     return VisitOperands(constant, [&](const Node& part) {  // '2024-03-01' + 30
-      if (isText(part)) CheckConstant(text, value, text.Whole(part), how);
+      if (isText(part)) CheckConstant(text, value, text.Whole(part), test);
       if (isText(part) && KindOfConstant(text.Whole(part)) == ConstantKind::Numeral)  // '18'-'64'
         throw Mistake(text.Whole(constant), U" is read as a calculation.");
       return true;
@@ -110,7 +106,7 @@ void CheckPair(const AnalyzedText& text, const Node& value, const Node& other, c
   const TextView date = text.Whole(value), name = text.Whole(other);
   if (other.isText && other.kind == Node::Variable && !text.ColumnOf(other))
     throw Mistake(name, U" contains text. To make it a date, begin with: ", name, U" = ", date, U";");
-  if (other.isText && !how.whole.empty()) RefuseAsText(text, value);
+  if (other.isText && test) RefuseAsText(text, value);
   if (other.isText || IsNumber(text, other))
     throw Mistake(date, U" is a date, but ", name, other.isText ? U" is a text." : U" is a number.");
 }
@@ -121,18 +117,18 @@ void CheckList(const AnalyzedText& text, const Node& list) {
   const std::vector<TextView> elements = text.ElementsOf(list);
   const TextView all(text.Written().begin() + static_cast<std::ptrdiff_t>(list.position + 1),
                      elements.back().end());  // with their signs
-  const Node& whole = text.Located(list);
-  const Meeting how{text.Whole(whole), whole.kind == Node::Not};
+  const Node& test = text.Located(list);      // also its `not`
   // 18-64, which the parser reads as two elements
   const auto areJoined = [](TextView before, TextView each) {
     static const std::regex kSign(R"(| *[-+] +|[-+]| */ *)");
     return std::regex_match(ToUtf8(TextView(before.end(), each.begin()).substr(0, 9)), kSign);
   };
   if (std::ranges::adjacent_find(elements, areJoined) != elements.end()) {
-    if (!all.starts_with(U"- ")) CheckRange(text.Whole(value), all, how);  // (- 9 - 5) may have two numbers
+    if (!all.starts_with(U"- "))
+      CheckRange(text, text.Whole(value), all, test);  // (- 9 - 5) may have two numbers
     throw Mistake(U"A list can't contain ranges or calculations: (", all, U")");
   }
-  for (const TextView each : elements) CheckConstant(text, value, each, how);
+  for (const TextView each : elements) CheckConstant(text, value, each, &test);
 }
 
 // 'x' + region, index(when, '2024'), index(code, 004), 2025 - when
@@ -218,8 +214,7 @@ void CheckKinds(const AnalyzedText& text) {
     if (IsList(node)) {
       CheckList(text, node);
     } else if (IsComparison(node)) {
-      const Meeting how{text.Whole(node), Is(node, Opcode::IsUnequal), IsOrder(node)};
-      for (const auto& [value, other] : BothOrders(node)) CheckPair(text, *value, *other, how);
+      for (const auto& [value, other] : BothOrders(node)) CheckPair(text, *value, *other, &node);
       if (text.IsConstant(*first) && text.IsConstant(*second)) CheckConstants(text, *first, *second);
     } else if (node.kind == Node::Operation) {
       CheckOperands(text, node);
