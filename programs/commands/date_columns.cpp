@@ -129,11 +129,6 @@ DateKind DateColumns::KindOf(TextView column) const {
   return form ? form->kind : DateKind::None;
 }
 
-bool DateColumns::ArePercentages(TextView column) const {
-  const Form* const form = Find(column);
-  return form && form->kind == DateKind::None;
-}
-
 void DateColumns::Use(TextView column, const std::string& format) {
   const auto form = forms.find(Text(column));
   const auto parts = StripFormat(Decode(format), true);

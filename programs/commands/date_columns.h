@@ -30,7 +30,7 @@ class DateColumns {
 
   bool Has(TextView column) const { return KindOf(column) != DateKind::None; }
   DateKind KindOf(TextView column) const;
-  bool ArePercentages(TextView column) const;
+  bool ArePercentages(TextView column) const { return Find(column) && !Has(column); }
   // Overrides the format of a column, also for programs.
   void Use(TextView column, const std::string& format);
   // A formatted date or percentage, or the result of NumberText for other columns.

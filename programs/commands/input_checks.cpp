@@ -97,14 +97,13 @@ void QuoteNamesWithCommas(CLI::App& command, const auto& hasColumn) {
 
 void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns) {
   const std::vector<CopiedFormula> formulas = FindCopiedFormulas(program);
-  // Formulas may use those before them.
-  for (auto formula = formulas.rbegin(); formula != formulas.rend(); ++formula) {
-    const auto& [begin, end, name] = *formula;
+  for (const CopiedFormula& each : std::views::reverse(formulas)) {  // which may use those before them
     const auto isIt = [&](const KnownColumn& column) {
-      return IsSameName(GenerateNLiteral(column.name), formula->column);
+      return IsSameName(GenerateNLiteral(column.name), each.column);
     };
-    const bool isNeeded = IsRead(TextView(program).substr(end), name) && std::ranges::none_of(columns, isIt);
-    if (!isNeeded) program.erase(begin, end - begin);
+    const bool isNeeded =
+        IsRead(TextView(program).substr(each.end), each.column) && std::ranges::none_of(columns, isIt);
+    if (!isNeeded) program.erase(each.begin, each.end - each.begin);
   }
 }
 

@@ -131,7 +131,6 @@ std::optional<Text> AnalyzedText::WithColumns(const Node& value, const Replaceme
   };
   if (HasPart(value, isOther)) return {};
   const TextView whole = Whole(value);
-  if (whole.empty()) return Text();
   if (!clause && whole.find(U';') != whole.npos) return {};  // select (x); when (5)
   Text all;
   const QJChar* done = whole.data();
