@@ -89,7 +89,8 @@ void Compute(const ServerAddress& server, const std::string& table, const Text& 
   SourceText checked = formula;
   if (use != OldValues::Unused) checked.columns = columns;
   checked.isStored = true;
-  const ParsedText written = ReadInput(std::move(checked));
+  LeaveOutFormulas(checked.text, checked.columns);
+  const ParsedText written(std::move(checked));
   CheckPartitions(server, table, written);
   const Text read = CheckInput(written);
   if (name.empty()) {

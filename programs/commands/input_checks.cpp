@@ -147,21 +147,15 @@ Text MarkLineBreaks(const Text& typed) try {
   return typed;
 }
 
-ParsedText ReadInput(SourceText written) {
-  if (written.purpose == Purpose::Program) LeaveOutFormulas(written.text, written.columns);
-  return ParsedText(std::move(written));
-}
-
 ParsedText ReadInput(const ServerAddress& server, const std::string& table, const std::string& text,
                      Purpose purpose, const std::vector<std::string>& lookups,
                      const std::vector<std::string>& sources) {
-  const Text decoded = MarkLineBreaks(Decode(text));
+  Text decoded = MarkLineBreaks(Decode(text));
+  const std::vector<KnownColumn> columns = ColumnsFor(server, table, decoded, sources);
+  if (purpose == Purpose::Program) LeaveOutFormulas(decoded, columns);
   const Transcoder& usual = *CreateTranscoder(kUtf8);  // ASCII texts are identical in all encodings
-  ParsedText written = ReadInput({.text = decoded,
-                                  .purpose = purpose,
-                                  .columns = ColumnsFor(server, table, decoded, sources),
-                                  .encoding = IsAscii(text) ? usual : AskEncoding(server, table),
-                                  .linked = DescribeLinked(server, lookups)});
+  const Transcoder& encoding = IsAscii(text) ? usual : AskEncoding(server, table);
+  ParsedText written({decoded, purpose, columns, encoding, DescribeLinked(server, lookups)});
   if (purpose != Purpose::Clause) CheckPartitions(server, table, written);
   return written;
 }

@@ -26,7 +26,6 @@ std::vector<LinkedTable> DescribeLinked(const ServerAddress& server, const std::
 ParsedText ReadInput(const ServerAddress& server, const std::string& table, const std::string& text,
                      Purpose purpose, const std::vector<std::string>& lookups = {},
                      const std::vector<std::string>& sources = {});
-ParsedText ReadInput(SourceText written);  // the same for columns that the caller knows
 // Refuses programs with variables such as __first_in_partition where the server doesn't set them.
 void CheckPartitions(const ServerAddress& server, const std::string& table, const ParsedText& written);
 // Returns a condition or program with dates replaced by numbers. Throws for mistakes that the text and the

@@ -5,31 +5,27 @@
 #include "row_language/checks/checks.h"
 #include "row_language/where.h"
 
-namespace zolt::programs {
+namespace zolt {
 
-Text Instead(TextView better, TextView written) {
+using namespace programs;
+
+Text programs::Instead(TextView better, TextView written) {
   if (written.find(U';') != written.npos) return {};  // of several statements
   return U" Write " + Text(better) + U" instead of " + Text(written) + U'.';
 }
 
-std::optional<bool> FindTruth(const AnalyzedText& text, TextView clause) {
+std::optional<bool> programs::FindTruth(const AnalyzedText& text, TextView clause) {
   std::shared_ptr<const WhereClause> compiled;
   const WhereText alone{clause, [](TextView) { return std::optional<ValueLocation>(); }};
   if (CompileWhere({alone}, {&text.Source().encoding}, compiled).Failed()) return {};
   return compiled->CreateProgram()->Evaluate(nullptr);
 }
 
-Text ExplainSingleValue(TextView value) {
+Text programs::ExplainSingleValue(TextView value) {
   return U"The condition is only \"" + Text(value) +
          U"\", without a comparison. Put all of it in quotes, because the shell takes < and > for itself: "
          U"--where 'units < 2'";
 }
-
-}  // namespace zolt::programs
-
-namespace zolt {
-
-using namespace programs;
 
 Text SourceText::OwnPrefix() const {
   Text prefix = U"__";

@@ -7,8 +7,10 @@
 #include "host/api/formats.h"
 #include "row_language/checks/checks.h"
 
-namespace zolt::programs {
+namespace zolt {
 namespace {
+
+using namespace programs;
 
 class NoteFinder {
  public:
@@ -267,11 +269,6 @@ class NoteFinder {
 };
 
 }  // namespace
-}  // namespace zolt::programs
-
-namespace zolt {
-
-using namespace programs;
 
 std::vector<Note> ParsedText::FindNotes() const {
   constexpr std::size_t kMost = 10'000;  // longer texts have been generated
