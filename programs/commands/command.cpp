@@ -52,10 +52,7 @@ constexpr const char* kListOfNames = "A,B";  // type of options with a list of n
 
 CLI::Option* AddList(CLI::App& command, const std::string& name, std::vector<std::string>& list,
                      const std::string& help) {
-  const auto take = [&list](const std::vector<std::string>& words) {
-    list.clear();
-    for (const std::string& word : words) std::ranges::copy(SplitList(word), std::back_inserter(list));
-  };
+  const auto take = [&list](const std::vector<std::string>& words) { list = SplitList(words); };
   CLI::Option* const option = command.add_option_function<std::vector<std::string>>(name, take, help);
   return name.starts_with('-') ? option->allow_extra_args(false)->type_name(kListOfNames)
                                : option->type_name("");

@@ -4,7 +4,6 @@
 #include <map>
 #include <optional>
 #include <stdexcept>
-#include <utility>
 
 #include "client/columns.h"
 #include "client/files.h"
@@ -207,12 +206,7 @@ std::vector<std::string> WordsOf(const CLI::App& command, const char* option) {
 void CheckArguments(const ServerAddress& server, CLI::App& command) {
   if (!command.get_subcommands().empty()) return CheckArguments(server, *command.get_subcommands().front());
   NewTableNames::Check(server, NewTableNames::In(command));
-  const auto names = [&](const char* option) {
-    std::vector<std::string> all;
-    for (const std::string& list : WordsOf(command, option))
-      std::ranges::copy(SplitList(list), std::back_inserter(all));
-    return all;
-  };
+  const auto names = [&](const char* option) { return SplitList(WordsOf(command, option)); };
   const std::string action = command.get_name();
   std::vector<std::string> table = WordsOf(command, "table");
   if (table.empty()) table = WordsOf(command, "ratings");  // of a new recommender

@@ -19,8 +19,7 @@ std::vector<std::string> RequiredColumns(const CLI::App& command) {
   if (!WordsOf(command, "--with-missing").empty()) return {};
   std::vector<std::string> names;
   const auto addLists = [&](const char* option) {
-    for (const std::string& list : WordsOf(command, option))
-      std::ranges::copy(SplitList(list), std::back_inserter(names));
+    std::ranges::copy(SplitList(WordsOf(command, option)), std::back_inserter(names));
   };
   addLists("--by");
   // K-means keeps rows without a value, as members of no cluster.

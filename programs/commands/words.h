@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <iterator>
 #include <map>
 #include <string>
 #include <string_view>
@@ -92,6 +93,12 @@ inline std::vector<std::string> SplitList(std::string_view words) {
     if (std::string word = TakeWord(words); !word.empty()) list.push_back(std::move(word));
   }
   return list;
+}
+// The words of several lists.
+inline std::vector<std::string> SplitList(const std::vector<std::string>& lists) {
+  std::vector<std::string> all;
+  for (const std::string& list : lists) std::ranges::copy(SplitList(list), std::back_inserter(all));
+  return all;
 }
 
 // The opposite of SplitList.
