@@ -10,7 +10,6 @@
 #include "programs/commands/words.h"
 
 namespace zolt {
-
 namespace {
 
 std::string HowToLoadDates(const std::string& column, std::uint8_t orders = 0) {
@@ -30,8 +29,7 @@ void RefuseTexts(const ServerAddress& server, const std::string& table, const Te
   const std::string name = Encode(column);
   if (texts.empty()) throw std::runtime_error(WithoutControls(name) + " has no values.");
   const auto isDate = [](const std::string& text) { return OrdersOfDate(text).withShortYears != 0; };
-  const auto date = std::ranges::find_if(texts, isDate);
-  const std::string text = date == texts.end() ? *texts.begin() : *date;
+  const std::string text = std::ranges::max(texts, {}, isDate);  // a date, if there is one
   const std::uint8_t orders = ReadAsFields(texts).UnclearOrders();
   throw std::runtime_error(
       WithoutControls(name) + " contains texts such as \"" + WithoutControls(text) + "\"." +
