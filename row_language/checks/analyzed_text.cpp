@@ -51,6 +51,9 @@ AnalyzedText::AnalyzedText(SourceText itsSource)
       program.findsPlaces = true;
       StatementParser(program, source.text, context).Parse();
     }
+    for (const Statement& each : program.statements) {
+      if (each.kind == Statement::Assign) assignments.emplace_back(each.target, each.value);
+    }
     FindTypes(program, [](TextView date) { return ReadDay(date).has_value(); });
     FindSources();
     units = FindNodeUnits(program, [this](const Node& node) { return TextLiteral(node); });
@@ -246,12 +249,6 @@ std::array<bool, 3> AcceptedOrders(const Node& comparison, std::size_t operand) 
 bool IsTruth(const Node& node) {
   const bool isTest = node.kind == Node::Operation && SignatureOf(node.opcode).result == OperandKind::None;
   return isTest || IsJoined(node) || node.kind == Node::Not;
-}
-
-bool KeepsMissing(const Node& node) {
-  const bool isOfNumbers = node.opcode >= Opcode::Absolute && node.opcode <= Opcode::Weekday,
-             isOfTexts = node.opcode >= Opcode::Left && node.opcode <= Opcode::Substring;
-  return IsCalculation(node) || (node.kind == Node::Operation && (isOfNumbers || isOfTexts));
 }
 
 }  // namespace zolt::programs

@@ -36,6 +36,8 @@ struct AssignedValue {
   }
 };
 
+using NodePair = std::pair<const Node*, const Node*>;
+
 class AnalyzedText {
  public:
   explicit AnalyzedText(SourceText itsSource);
@@ -49,7 +51,8 @@ class AnalyzedText {
   const Program& Parsed() const { return program; }
   const std::deque<Node>& Nodes() const { return program.tree.nodes; }  // arguments first
   const std::vector<Statement>& Statements() const { return program.statements; }
-  const Node* Clause() const { return clause; }  // null for programs
+  const std::vector<NodePair>& Assignments() const { return assignments; }  // targets and values
+  const Node* Clause() const { return clause; }                             // null for programs
   // Whether the user can correct all of the text. Models keep the formulas of their columns.
   bool IsNew() const { return isNew; }
 
@@ -98,6 +101,7 @@ class AnalyzedText {
 
   SourceText source;
   Program program;
+  std::vector<NodePair> assignments;
   const Node* clause = nullptr;
   const bool isNew;
   std::optional<CompileError> failure;
@@ -117,21 +121,20 @@ template <typename... Opcodes>
 bool Is(const Node& node, Opcodes... operations) {
   return node.kind == Node::Operation && ((node.opcode == operations) || ...);
 }
-inline bool IsOrder(const Node& node) {
-  return Is(node, Opcode::IsLess, Opcode::IsLessOrEqual, Opcode::IsGreater, Opcode::IsGreaterOrEqual);
+// The same for all from `first` to `last`, in the order of operations.def.
+inline bool IsIn(const Node& node, Opcode first, Opcode last) {
+  return node.kind == Node::Operation && first <= node.opcode && node.opcode <= last;
 }
-inline bool IsComparison(const Node& node) {
-  return IsOrder(node) || Is(node, Opcode::IsEqual, Opcode::IsUnequal);
-}
+inline bool IsOrder(const Node& node) { return IsIn(node, Opcode::IsLess, Opcode::IsGreaterOrEqual); }
+inline bool IsComparison(const Node& node) { return IsIn(node, Opcode::IsEqual, Opcode::IsGreaterOrEqual); }
 inline bool IsList(const Node& node) { return Is(node, Opcode::IsAmongNumbers); }
 inline bool IsSum(const Node& node) { return Is(node, Opcode::Add, Opcode::Subtract); }
 inline bool IsProduct(const Node& node) { return Is(node, Opcode::Multiply, Opcode::Divide); }
-inline bool IsCalculation(const Node& node) {
-  return node.kind == Node::Operation && node.opcode >= Opcode::Add && node.opcode <= Opcode::Negate;
-}
+inline bool IsCalculation(const Node& node) { return IsIn(node, Opcode::Add, Opcode::Negate); }
 inline bool IsJoined(const Node& node) { return node.kind == Node::And || node.kind == Node::Or; }
 inline bool IsLookup(const Node& node) { return Is(node, Opcode::LookUp, Opcode::LookUpText); }
-inline bool IsLiteral(const Node& node) { return node.kind == Node::Text || node.kind == Node::Number; }
+inline bool IsTextLiteral(const Node& node) { return node.kind == Node::Text; }
+inline bool IsLiteral(const Node& node) { return IsTextLiteral(node) || node.kind == Node::Number; }
 inline bool IsMissingLiteral(const Node& node) {  // a dot
   return node.kind == Node::Number && IsMissing(node.number);
 }
@@ -139,19 +142,20 @@ bool IsTruth(const Node& node);  // whether the result is true or false
 // Whether a comparison or list, or its negation, is true for lower, equal and greater values of the operand.
 std::array<bool, 3> AcceptedOrders(const Node& comparison, std::size_t operand);
 // Whether the result of an operation is missing, and thus less than all numbers, if an operand is.
-bool KeepsMissing(const Node& node);
+inline bool KeepsMissing(const Node& node) {
+  return IsCalculation(node) || IsIn(node, Opcode::Absolute, Opcode::Weekday) ||
+         IsIn(node, Opcode::Left, Opcode::Substring);
+}
 // Whether the value is a sum, minimum or maximum of those operands that aren't missing.
 inline bool LeavesOutMissing(const Node& value) {
   return Is(value, Opcode::AddSkipping, Opcode::Minimum, Opcode::Maximum);
 }
 // year(), month(), day() and weekday()
-inline bool IsOfDates(const Node& call) {
-  return Is(call, Opcode::Year, Opcode::Month, Opcode::Day, Opcode::Weekday);
-}
+inline bool IsOfDates(const Node& call) { return IsIn(call, Opcode::Year, Opcode::Weekday); }
 // The operands of a comparison or calculation in both orders.
-inline std::array<std::pair<const Node*, const Node*>, 2> BothOrders(const Node& node) {
+inline std::array<NodePair, 2> BothOrders(const Node& node) {
   const auto& [first, second, third] = node.arguments;
-  return {std::pair(first, second), std::pair(second, first)};
+  return {NodePair(first, second), NodePair(second, first)};
 }
 // The operands that an operation uses as texts or numbers, into which it converts others.
 std::vector<const Node*> OperandsAs(OperandKind kind, const Node& operation);

@@ -46,10 +46,9 @@ class DateFinder {
     for (const Node& node : analysis.Nodes()) {
       if (node.kind == Node::Operation && node.arguments[0]) Look(node);
     }
-    for (const Statement& statement : analysis.Statements()) {
-      const Node* const target = statement.target;
-      if (statement.kind == Statement::Assign && target->kind == Node::Variable)
-        Meet(analysis.DatesInTarget(*target), *statement.value, {.isAlone = !analysis.ColumnOf(*target)});
+    for (const auto& [target, value] : analysis.Assignments()) {
+      if (target->kind == Node::Variable)
+        Meet(analysis.DatesInTarget(*target), *value, {.isAlone = !analysis.ColumnOf(*target)});
     }
   }
   void Look(const Node& node) {

@@ -87,22 +87,20 @@ bool IsNumber(const AnalyzedText& text, const Node& value) {
 
 // price > 'x', when > founded, region = when
 void CheckPair(const AnalyzedText& text, const Node& value, const Node& other, const Node* test = nullptr) {
-  const auto isDate = [&](const Node& part) { return text.TextLiteral(part) && MeetsDate(text, part); };
-  if (text.IsConstant(value) || (text.DatesOf(value) == DateKind::None && isDate(other))) return;
+  const bool isDate = text.TextLiteral(other) && MeetsDate(text, other);
+  if (text.IsConstant(value) || (isDate && !text.HasDates(value))) return;
   if (text.IsConstant(other)) {
     const Node& constant = text.SourceOf(other);
-    const auto isText = [](const Node& part) { return part.kind == Node::Text; };
-    if (IsLiteral(constant) || !HasPart(constant, isText))
+    if (IsLiteral(constant) || !HasPart(constant, IsTextLiteral))
       return CheckConstant(text, value, text.Whole(constant), test);
     return VisitOperands(constant, [&](const Node& part) {  // '2024-03-01' + 30
-      if (isText(part)) CheckConstant(text, value, text.Whole(part), test);
-      if (isText(part) && KindOfConstant(text.Whole(part)) == ConstantKind::Numeral)  // '18'-'64'
+      if (IsTextLiteral(part)) CheckConstant(text, value, text.Whole(part), test);
+      if (IsTextLiteral(part) && KindOfConstant(text.Whole(part)) == ConstantKind::Numeral)  // '18'-'64'
         throw Mistake(text.Whole(constant), U" is read as a calculation.");
       return true;
     });
   }
-  const bool isDateAlone = text.DatesOf(value) != DateKind::None && text.DatesOf(other) == DateKind::None;
-  if (!isDateAlone || text.IsEmptyColumn(other)) return;
+  if (!text.HasDates(value) || text.HasDates(other) || text.IsEmptyColumn(other)) return;
   const TextView date = text.Whole(value), name = text.Whole(other);
   if (other.isText && other.kind == Node::Variable && !text.ColumnOf(other))
     throw Mistake(name, U" contains text. To make it a date, begin with: ", name, U" = ", date, U";");
@@ -220,9 +218,7 @@ void CheckKinds(const AnalyzedText& text) {
       CheckOperands(text, node);
     }
   }
-  for (const Statement& each : text.Statements()) {
-    if (each.kind == Statement::Assign) CheckAssigned(text, *each.target, *each.value);
-  }
+  for (const auto& [target, value] : text.Assignments()) CheckAssigned(text, *target, *value);
 }
 
 }  // namespace zolt::programs

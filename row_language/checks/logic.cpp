@@ -66,10 +66,9 @@ void CheckElement(const AnalyzedText& text, const Node& joined) {
 std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Limit& second) {
   const auto read = [&](const Limit& limit) {  // as the value is compared with it
     const Node& constant = text.SourceOf(*limit.constant);
-    const auto isText = [](const Node& part) { return part.kind == Node::Text; };
     const Text whole(text.Whole(constant));
-    if (!isText(constant) || limit.value->isText)
-      return HasPart(constant, isText) == isText(constant) ? whole : Text();
+    if (!IsTextLiteral(constant) || limit.value->isText)
+      return HasPart(constant, IsTextLiteral) == IsTextLiteral(constant) ? whole : Text();
     return KindOfConstant(whole) == ConstantKind::Numeral ? Text(WithoutQuotes(whole))
                                                           : QuoteDates(WithoutQuotes(whole));
   };

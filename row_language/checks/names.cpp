@@ -9,18 +9,15 @@ bool IsPlainName(TextView name) {
   return !name.empty() && StartsName(name.front()) && std::ranges::all_of(name, ContinuesName);
 }
 
-// region = East, but not shop = 'East'
+// region = East and active = true, but not shop = 'East'
 bool MeetsTexts(const AnalyzedText& text, const Symbol& symbol) {
-  const auto meets = [&](const auto& operands) {
+  const auto meets = [&](const NodePair& operands) {
     return operands.first->isText && !IsLiteral(*operands.first) && operands.second->symbol == &symbol;
   };
   const auto compares = [&](const Node& node) {
     return IsComparison(node) && std::ranges::any_of(BothOrders(node), meets);
   };
-  const auto assigns = [&](const Statement& each) {  // active = true
-    return each.kind == Statement::Assign && meets(std::pair(each.target, each.value));
-  };
-  return std::ranges::any_of(text.Nodes(), compares) || std::ranges::any_of(text.Statements(), assigns);
+  return std::ranges::any_of(text.Nodes(), compares) || std::ranges::any_of(text.Assignments(), meets);
 }
 
 // Whether a value is needed of a variable that never has one there, as in half = half / 2. Functions such as
@@ -32,10 +29,10 @@ bool IsNeededUnset(const AnalyzedText& text, const Symbol& symbol) {
   const auto needs = [&](const Node& node) {
     return (KeepsMissing(node) || IsComparison(node)) && std::ranges::any_of(node.arguments, isIt);
   };
-  const auto clears = [&](const Statement& each) {  // price = half
-    return each.kind == Statement::Assign && text.ColumnOf(*each.target) && isIt(each.value);
+  const auto clears = [&](const NodePair& assigned) {  // price = half
+    return text.ColumnOf(*assigned.first) && isIt(assigned.second);
   };
-  return std::ranges::any_of(text.Nodes(), needs) || std::ranges::any_of(text.Statements(), clears);
+  return std::ranges::any_of(text.Nodes(), needs) || std::ranges::any_of(text.Assignments(), clears);
 }
 
 }  // namespace

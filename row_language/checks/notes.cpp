@@ -34,14 +34,13 @@ class NoteFinder {
     for (const Node& node : text.Nodes()) {
       if (node.kind == Node::Operation) NoteOperands(node);
     }
-    for (const Statement& each : text.Statements()) {
-      if (each.kind != Statement::Assign) continue;
-      const KnownColumn* const column = text.ColumnOf(*each.target);
-      const bool isVariable = !column && !text.IsEmptyColumn(*each.target);
-      if (isVariable) NoteLength(*each.target, *each.value);
-      if (isVariable && !each.target->isText && each.value->isText && !text.IsConstant(*each.value))
-        NoteNumber(*each.value, true);
-      if (column && text.Source().purpose == Purpose::Update) NoteChange(*column, *each.target, *each.value);
+    for (const auto& [target, value] : text.Assignments()) {
+      const KnownColumn* const column = text.ColumnOf(*target);
+      const bool isVariable = !column && !text.IsEmptyColumn(*target);
+      if (isVariable) NoteLength(*target, *value);
+      if (isVariable && !target->isText && value->isText && !text.IsConstant(*value))
+        NoteNumber(*value, true);
+      if (column && text.Source().purpose == Purpose::Update) NoteChange(*column, *target, *value);
     }
   }
 
@@ -137,13 +136,12 @@ class NoteFinder {
     constexpr int kWidth = 15;  // hides rounding errors
     const KnownColumn* const column = text.ColumnOf(value);
     const double number = TextToNumber(WithoutQuotes(constant)).value_or(0);
-    if (column && column->isPercentage && std::abs(number) >= kLimit)
-      notes.push_back(
-          {Note::NoRow,
-           column->name + U" contains percentages, where 5% is 0.05." +
-               Instead(FromAscii(NumberToText(number / 100, kWidth)), constant),
-           U"abs(" + NameLiteral(column->name) + U") >= " + FromAscii(NumberToText(std::abs(number), kWidth)),
-           true});
+    if (!column || !column->isPercentage || !(std::abs(number) >= kLimit)) return;
+    const Text share = FromAscii(NumberToText(number / 100, kWidth)),
+               limit = FromAscii(NumberToText(std::abs(number), kWidth));
+    notes.push_back({Note::NoRow,
+                     column->name + U" contains percentages, where 5% is 0.05." + Instead(share, constant),
+                     U"abs(" + NameLiteral(column->name) + U") >= " + limit, true});
   }
 
   // at <= '2024-03-31' and at in ('2024-03-31'), which leave out nearly all of this day
