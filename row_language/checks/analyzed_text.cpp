@@ -162,21 +162,6 @@ std::optional<Text> AnalyzedText::WithColumns(const Node& value, const Replaceme
   return !clause && all.size() > kMost ? std::nullopt : std::optional(std::move(all));
 }
 
-DateKind AnalyzedText::DatesOf(const Node& node) const {
-  const auto found = units.units.find(&node);
-  return found == units.units.end() ? DateKind::None : found->second.kind;
-}
-
-const Node& AnalyzedText::SourceOf(const Node& node) const {
-  const auto found = sources.find(&node);
-  return found == sources.end() ? node : *found->second->value;
-}
-
-const Node* AnalyzedText::TextLiteral(const Node& node) const {
-  const Node& value = SourceOf(node);
-  return value.kind == Node::Text ? &value : nullptr;
-}
-
 Text AnalyzedText::InClauses(const Node& value, const Replacements& replaced) const {
   const std::optional<Text> written = isNew ? WithColumns(SourceOf(value), replaced) : std::nullopt;
   return written && !written->empty() ? U'(' + *written + U')' : Text();

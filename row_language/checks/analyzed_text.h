@@ -49,8 +49,7 @@ class AnalyzedText {
   bool Compiles() const { return !failure; }
   const std::optional<CompileError>& Failure() const { return failure; }
   const Program& Parsed() const { return program; }
-  const std::deque<Node>& Nodes() const { return program.tree.nodes; }  // arguments first
-  const std::vector<Statement>& Statements() const { return program.statements; }
+  const std::deque<Node>& Nodes() const { return program.tree.nodes; }      // arguments first
   const std::vector<NodePair>& Assignments() const { return assignments; }  // targets and values
   const Node* Clause() const { return clause; }                             // null for programs
   // Whether the user can correct all of the text. Models keep the formulas of their columns.
@@ -65,14 +64,23 @@ class AnalyzedText {
   // Whether the node is a variable or column that the program has assigned in no row so far.
   bool IsUnchanged(const Node& node) const { return unchanged.contains(&node); }
   // The value that a variable has there in all rows. Returns other nodes unchanged.
-  const Node& SourceOf(const Node& node) const;
+  const Node& SourceOf(const Node& node) const {
+    const auto found = sources.find(&node);
+    return found == sources.end() ? node : *found->second->value;
+  }
   // The text literal that the node is, or that its variable always contains there. Null for other values.
-  const Node* TextLiteral(const Node& node) const;
+  const Node* TextLiteral(const Node& node) const {
+    const Node& value = SourceOf(node);
+    return value.kind == Node::Text ? &value : nullptr;
+  }
   // Whether the value is written in the text, also as a calculation or by a variable.
   bool IsConstant(const Node& node) const;
 
   // The kind of a value that is a date, also if it is a variable or a result.
-  DateKind DatesOf(const Node& node) const;
+  DateKind DatesOf(const Node& node) const {
+    const auto found = units.units.find(&node);
+    return found == units.units.end() ? DateKind::None : found->second.kind;
+  }
   // The kind of dates that the target of an assignment has in all rows.
   DateKind DatesInTarget(const Node& target) const;
   bool HasDates(const Node& node) const { return DatesOf(node) != DateKind::None; }
@@ -173,10 +181,7 @@ void VisitOperands(const Node& value, Visit visit) {
 template <typename Test>
 bool HasPart(const Node& value, Test test) {
   bool isFound = false;
-  VisitOperands(value, [&](const Node& part) {
-    isFound = isFound || test(part);
-    return !isFound;
-  });
+  VisitOperands(value, [&](const Node& part) { return !(isFound |= test(part)); });
   return isFound;
 }
 

@@ -13,7 +13,7 @@ using namespace programs;
 // Finds the places in a text where dates can be written, or where their unit must be changed.
 class DateFinder {
  public:
-  explicit DateFinder(const AnalyzedText& itsText) : analysis(itsText), text(itsText.Written()) {}
+  explicit DateFinder(const AnalyzedText& itsText) : analysis(itsText) {}
 
   DateUses Find() {
     // A value that is used twice, as in a < b < c, has only one unit, so that others may follow.
@@ -159,7 +159,7 @@ class DateFinder {
   }
   void AddList(const Node& list, bool hasTimes) {
     for (const TextView each : analysis.ElementsOf(list)) {
-      const auto begin = static_cast<std::size_t>(each.data() - text.data());
+      const auto begin = static_cast<std::size_t>(each.data() - analysis.Written().data());
       if (IsQuoted(each))
         Add({.begin = begin, .end = begin + each.size(), .hasTimes = hasTimes, .isCompared = true});
     }
@@ -196,7 +196,6 @@ class DateFinder {
   }
 
   const AnalyzedText& analysis;
-  const TextView text;
   std::set<const Node*> inSeconds;  // dates without times that are converted, and literals
   std::map<std::tuple<std::size_t, std::size_t, Text>, DatePosition> places;
   DateUses found;

@@ -145,7 +145,7 @@ void CheckSwap(const AnalyzedText& text, const Statement& before, const Statemen
 }  // namespace
 
 void CheckLogic(const AnalyzedText& text) {
-  const std::vector<Statement>& statements = text.Statements();
+  const std::vector<Statement>& statements = text.Parsed().statements;
   for (std::size_t i = 1; i < statements.size(); ++i) CheckSwap(text, statements[i - 1], statements[i]);
   if (text.Clause()) CheckCondition(text, *text.Clause());
   for (const Statement& each : statements) {

@@ -78,7 +78,7 @@ class NoteFinder {
     };
     // After `else`, programs change the rows with other texts. But they correct texts, too: if done = 'no'
     // then done = 'No'
-    const bool hasElse = std::ranges::count(text.Statements(), Statement::Jump, &Statement::kind) > 0,
+    const bool hasElse = std::ranges::count(text.Parsed().statements, Statement::Jump, &Statement::kind) > 0,
                excludes = text.Clause() ? Is(test, Opcode::IsUnequal) != negated.contains(&test)
                                         : hasElse && !value.symbol->isAssigned;
     for (std::size_t i = 0; i < constants.size() && notes.size() < kMost; ++i) {

@@ -69,7 +69,7 @@ OldValues FindUseOfOldValues(const SourceText& formula, const KnownColumn& old) 
     return each.kind == Statement::Assign && each.target->symbol == column &&
            each.value->isText != old.isText && !IsMissingLiteral(*each.value);
   };
-  const bool isConverted = analysis.Compiles() && std::ranges::any_of(analysis.Statements(), converts);
+  const bool isConverted = analysis.Compiles() && std::ranges::any_of(analysis.Parsed().statements, converts);
   return isConverted ? OldValues::Converted : OldValues::Used;
 }
 
