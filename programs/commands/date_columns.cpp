@@ -122,11 +122,6 @@ const DateColumns::Form* DateColumns::Find(TextView column) const {
   return form == forms.end() ? nullptr : &form->second;
 }
 
-DateKind DateColumns::KindOf(TextView column) const {
-  const Form* const form = Find(column);
-  return form ? form->kind : DateKind::None;
-}
-
 void DateColumns::Use(TextView column, const std::string& format) {
   const auto form = forms.find(Text(column));
   const auto parts = StripFormat(Decode(format), true);

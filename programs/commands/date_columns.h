@@ -29,7 +29,10 @@ class DateColumns {
   DateColumns(const ServerAddress& server, const std::string& table);  // empty if the table doesn't exist
 
   bool Has(TextView column) const { return KindOf(column) != DateKind::None; }
-  DateKind KindOf(TextView column) const;
+  DateKind KindOf(TextView column) const {
+    const Form* const form = Find(column);
+    return form ? form->kind : DateKind::None;
+  }
   bool ArePercentages(TextView column) const { return Find(column) && !Has(column); }
   // Overrides the format of a column, also for programs.
   void Use(TextView column, const std::string& format);

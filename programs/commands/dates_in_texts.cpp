@@ -77,14 +77,12 @@ Text WithNumbers(const ParsedText& written) {
   const TextView text = written.Source().text;
   for (const DatePosition& place : written.FindDates()) {
     if (place.begin < done) continue;
-    Text instead(place.inserted);
-    if (instead.empty()) {
-      const TextView date = programs::WithoutQuotes(
-          place.literal.empty() ? text.substr(place.begin, place.end - place.begin) : place.literal);
-      if (!IsDate(date)) continue;
-      instead = NumberOf(date, place);
-    }
-    result.append(text.substr(done, place.begin - done)).append(instead);
+    const TextView date = programs::WithoutQuotes(
+        place.literal.empty() ? text.substr(place.begin, place.end - place.begin) : place.literal);
+    const bool isDate = place.inserted.empty();
+    if (isDate && !IsDate(date)) continue;
+    result.append(text.substr(done, place.begin - done));
+    result.append(isDate ? NumberOf(date, place) : place.inserted);
     done = place.end;
   }
   return result.append(text.substr(done));

@@ -111,8 +111,7 @@ std::vector<Text> ColumnsOfOtherRows(const ServerAddress& server, const std::str
   if (std::ranges::none_of(columns, &KnownColumn::isComputed)) return {};
   std::vector<Text> found;
   for (const TableFormula& each : AskFormulas(server, table)) {
-    const auto isOwn = [&](const KnownColumn& column) { return IsSameName(column.name, each.column); };
-    const auto own = std::ranges::find_if(columns, isOwn);
+    const auto own = std::ranges::find(columns, each.column, &KnownColumn::name);
     // Formulas can use the columns before their own.
     const SourceText formula{
         each.program, Purpose::Program, {columns.begin(), own}, *CreateTranscoder(kUtf8)};

@@ -103,11 +103,10 @@ void TellTruth(bool truth, const std::string& table, UseOfRows use) {
     return why + std::string(", write: ") +
            (isOfClause ? "--where " + ForShell(Encode(clause)) : Encode(clause));
   };
+  const char *const out = isOfClause ? " To leave such rows out" : " If such rows don't meet the condition",
+                    *const in = isOfClause ? "\nTo change them, too" : "\nIf they do";
   std::string advice = "\nNothing was changed.";
-  if (!note.without.empty())
-    advice += write(isOfClause ? " To leave such rows out" : " If such rows don't meet the condition",
-                    note.without) +
-              write(isOfClause ? "\nTo change them, too" : "\nIf they do", note.with);
+  if (!note.without.empty()) advice += write(out, note.without) + write(in, note.with);
   throw std::runtime_error(sentence + advice);
 }
 
