@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <ranges>
 #include <stdexcept>
 
 #include "client/columns.h"
@@ -100,9 +101,8 @@ void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns) {
     const auto isIt = [&](const KnownColumn& column) {
       return IsSameName(GenerateNLiteral(column.name), each.column);
     };
-    const bool isNeeded =
-        IsRead(TextView(program).substr(each.end), each.column) && std::ranges::none_of(columns, isIt);
-    if (!isNeeded) program.erase(each.begin, each.end - each.begin);
+    if (std::ranges::any_of(columns, isIt) || !IsRead(TextView(program).substr(each.end), each.column))
+      program.erase(each.begin, each.end - each.begin);
   }
 }
 

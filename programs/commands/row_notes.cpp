@@ -86,8 +86,7 @@ std::string Describe(const Note& note, std::int64_t count) {
 
 // Tells that a condition such as 1 = 1 is the same for all rows. Refuses to change all of them or none.
 void TellTruth(bool truth, const std::string& table, UseOfRows use) {
-  const std::string sentence =
-      std::string("The condition is ") + (truth ? "true" : "false") + " for all rows.";
+  const std::string sentence = "The condition is " + std::string(truth ? "true" : "false") + " for all rows.";
   if (use <= UseOfRows::Read) return PrintInfo(sentence);
   std::string advice = " To change all rows, leave out --where.";
   if (use == UseOfRows::Delete) advice = " To delete all rows, write --all instead of the condition.";
