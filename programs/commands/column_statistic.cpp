@@ -153,9 +153,8 @@ std::optional<std::string> DescribeOrder(const ServerAddress& server, const Tabl
                            std::max(text, constant)) +
            '.' + (dates.empty() ? numbers.advice : " To sort dates, " + dates);
   }
-  const bool isSorted =
-      accepted == std::array<bool, 3>{};  // unlike units < paid, where numbers would be codes
-  if (isSorted && numbers.areMostlyNumbers)
+  const bool isCompared = accepted != std::array<bool, 3>{};  // with another column; numbers are codes there
+  if (!isCompared && numbers.areMostlyNumbers)
     return name + " has texts, so 10 comes before 9." + numbers.advice;
   if (!dates.empty()) return name + " has dates as texts, which have another order. To sort dates, " + dates;
   if (ReadAsFields(texts).OrderOfTimes() == TimeOrder::Sorted) return {};

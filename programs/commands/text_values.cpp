@@ -38,14 +38,12 @@ std::optional<Meaning> MeaningOf(const std::string& text, DateOrder order) {
   constexpr std::string_view kNumber = "-.0123456789";
   constexpr std::size_t kLongest = 40;  // other texts aren't values
   if (text.size() > kLongest) return {};
-  const std::size_t begin = std::min(
-                        {text.find(' ') + 1, text.find_first_of(kNumber), text.size()}),  // Fri 01.03.2024
-      end = std::min(text.find_first_not_of(kNumber), text.size());
+  const std::size_t end = std::min(text.find_first_not_of(kNumber), text.size());
+  const std::string date = end > 0 ? text : text.substr(text.find(' ') + 1);  // Fri 01.03.2024
   // 22.4.1 may be a version.
   const bool hasShortYears = text.find('/') != text.npos || (text.size() == 8 && text[2] == '.');
   for (const DateOrder each : {order, kDayFirst, kMonthFirst, kYearFirst}) {
-    const std::optional<double> date = ReadDate(text.substr(begin), each, true, hasShortYears);
-    if (date) return Meaning{*date, kOfDates};
+    if (const auto read = ReadDate(date, each, true, hasShortYears)) return Meaning{*read, kOfDates};
   }
   if (const auto month = ReadCompactDate(text, false); month && text.find_first_of("/-") != text.npos)
     return Meaning{*month * kDayLength, kOfDates};
@@ -78,7 +76,7 @@ std::string FindMisplaced(const std::set<std::string>& texts, const std::set<std
     const std::optional<Meaning> its = MeaningOf(text);
     return its && its->unit == limit->unit;
   };
-  // Numbers and dates beside words such as unknown. Codes may be selected by their first digits.
+  // Numbers are texts because of words such as unknown. But 44 may be the beginning of codes such as 4400.
   const auto isShort = [&](const std::string& text) {
     return text.size() <= constant.size() && isAlike(text);
   };

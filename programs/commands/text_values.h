@@ -18,7 +18,7 @@ std::set<std::string> ReadFirstTexts(const ServerAddress& server, const std::str
 // repeated.
 CsvColumnStatistics ReadAsFields(const std::set<std::string>& texts);
 
-// What a text means: a number with its unit, a time in seconds, or a date.
+// What a text means: a number with its unit, a time in hours, or a date in seconds.
 struct Meaning {
   double value;
   std::string unit;
