@@ -141,13 +141,13 @@ void CheckHasNumbers(const ServerAddress& server, const std::string& table, cons
 
 std::optional<std::string> DescribeOrder(const ServerAddress& server, const TableRows& rows,
                                          const std::string& column, const std::string& constant,
-                                         const std::array<bool, 3>& accepted) {
+                                         const std::array<bool, 3>& accepted, bool areSelected) {
   const std::set<std::string> texts = ReadFirstTexts(server, rows.table, Decode(column));
   const std::string name = WithoutControls(column), dates = HowToSortDates(texts, column);
   const TextsAsNumbers numbers = ReadAsNumbers(server, rows.table, column, texts);
   if (!constant.empty()) {
     const std::set<std::string> selected = ReadFirstTexts(server, rows.table, Decode(column), rows.where);
-    const std::string text = FindMisplaced(texts, selected, constant, accepted);
+    const std::string text = FindMisplaced(texts, selected, constant, accepted, areSelected);
     if (text.empty()) return {};
     return WithoutControls(column + " has texts, so " + std::min(text, constant) + " comes before " +
                            std::max(text, constant)) +

@@ -47,7 +47,7 @@ void CheckHasNumbers(const ServerAddress& server, const std::string& table, cons
 // comparison with a constant by which rows are selected, only if it selects or leaves out others for that.
 std::optional<std::string> DescribeOrder(const ServerAddress& server, const TableRows& rows,
                                          const std::string& column, const std::string& constant = "",
-                                         const std::array<bool, 3>& accepted = {});
+                                         const std::array<bool, 3>& accepted = {}, bool areSelected = true);
 // Tells it for columns by which --order, min and max sort.
 void NoteSortedTexts(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates);

@@ -40,28 +40,29 @@ std::int64_t CountRows(const ServerAddress& server, const Selection& rows, const
 // Names texts of a column without the one in the condition. For an excluded one, only those that mean the
 // same, and nothing if there are none. If rows have it, only those with other capitals.
 std::optional<std::string> DescribeTexts(const ServerAddress& server, const Selection& rows, const Note& note,
-                                         const std::vector<Note>& notes, bool isThere) {
+                                         const Text& typed, bool isThere) {
   constexpr std::size_t kShown = 5, kLongest = 30, kRead = 100;  // of the constant
   if (note.column.empty()) return "";
   if (note.kind == Note::Order)
     return DescribeOrder(server, {rows.table, Encode(note.rows.empty() ? rows.where : note.rows)},
-                         Encode(note.column), Encode(note.constant), note.accepted);
+                         Encode(note.column), Encode(note.constant), note.accepted, note.isHarmful);
   static const std::regex kWord("[1-9A-Za-z][0-9A-Za-z]{0,20}");
   const std::string constant = Encode(note.constant.substr(0, kRead));
+  const std::string value = "upper(" + Encode(GenerateNLiteral(note.column)) + ')';
   std::string where = "not (" + Encode(note.rows) + ')';  // later rows with the same words
   for (std::sregex_iterator word(constant.begin(), constant.end(), kWord), end; word != end; ++word)
-    where +=
-        " and index(upper(" + Encode(GenerateNLiteral(note.column)) + "), upper('" + word->str() + "')) > 0";
-  std::set<std::string> found = ReadFirstTexts(server, rows.table, note.column);
+    where += " and index(" + value + ", upper('" + word->str() + "')) > 0";
+  if (isThere) where += " and (" + Encode(rows.where) + ')';
   const bool isExcluded = note.kind == Note::Excluded;
+  std::set<std::string> found;
+  if (!isThere) found = ReadFirstTexts(server, rows.table, note.column);
   if (isExcluded) found.merge(ReadFirstTexts(server, rows.table, note.column, where));
   std::vector<Text> texts = Decode(std::vector(found.begin(), found.end()));
   const auto isOther = [&](const Text& text) {  // of city <> 'bonn' and city <> 'Bonn'
-    return !(MeansSame(note.constant, text) || MeansValueOf(constant, Encode(text))) ||
-           (isThere && programs::FoldCase(text) != programs::FoldCase(note.constant)) ||
-           std::ranges::any_of(notes, [&](const Note& each) {
-             return each.kind == Note::Excluded && each.column == note.column && each.constant == text;
-           });
+    const bool isSame = isThere ? programs::FoldCase(text) == programs::FoldCase(note.constant)
+                                : MeansSame(note.constant, text) || MeansValueOf(constant, Encode(text));
+    return !isSame || typed.find(programs::InQuotes(text)) != typed.npos ||
+           typed.find(U'"' + text + U'"') != typed.npos;
   };
   if (isExcluded) std::erase_if(texts, isOther);
   if (isExcluded && texts.empty()) return {};
@@ -128,9 +129,10 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
       if (note.selectsNone && AskNumRows(server, {rows.table, rows.where}) > 0) continue;
       if (!note.any.empty() && CountRows(server, counted, written, note.any) == 0) continue;
       const std::int64_t count = note.rows.empty() ? 1 : CountRows(server, counted, written, note.rows);
-      const bool isThere = isExcluded && note.isHarmful && count > 0;
+      const bool isThere = isExcluded && use == UseOfRows::Purge && count > 0;
       if ((count > 0) == isAbsent && !isThere) continue;
-      const std::optional<std::string> texts = DescribeTexts(server, rows, note, notes, isThere);
+      const std::optional<std::string> texts =
+          DescribeTexts(server, rows, note, written.Source().text, isThere);
       if (!texts) continue;
       const std::string sentence = WithoutControls(
           (isThere ? Encode(note.column) + " is written with other capitals, too." : Describe(note, count)) +

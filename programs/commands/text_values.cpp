@@ -68,7 +68,8 @@ bool MeansValueOf(const std::string& typed, const std::string& text) {
 }
 
 std::string FindMisplaced(const std::set<std::string>& texts, const std::set<std::string>& selected,
-                          const std::string& constant, const std::array<bool, 3>& accepted) {
+                          const std::string& constant, const std::array<bool, 3>& accepted,
+                          bool areSelected) {
   const std::optional<Meaning> limit = MeaningOf(constant);
   if (!limit) return "";
   const auto isWord = [](const std::string& text) { return std::ranges::none_of(text, IsDigit); };
@@ -89,20 +90,18 @@ std::string FindMisplaced(const std::set<std::string>& texts, const std::set<std
     };
     const std::optional<Meaning> its = MeaningOf(text);
     const bool isAccepted = accepts(text, constant);
-    if (text == constant || (isAccepted && !selected.contains(text))) return false;
+    if (text == constant || isAccepted != areSelected) return false;
     if (!its) return isWord(text) && haveWords && isAccepted;
-    if (isDate && its->unit == kOfDates) return !IsYear(text.substr(0, 4));
+    if (isDate && its->unit == kOfDates && !IsYear(text.substr(0, 4))) return true;
     if (limit->unit.empty() && its->unit != kOfTimes && !(its->unit.empty() && haveWords)) return false;
     if (limit->unit.starts_with(' ') && its->unit != limit->unit)  // 500 MB beside 1 GB, but not 2025 Q3
       return text.find(' ') < text.size() && text.find(' ') != constant.find(' ');
     return (its->value != limit->value || its->unit == limit->unit) &&
            accepts(its->value, limit->value) != isAccepted;
   };
-  for (const auto* const each : {&selected, &texts}) {
-    const auto found = std::ranges::find_if(*each, isMisplaced);
-    if (found != each->end()) return *found;
-  }
-  return "";
+  const std::set<std::string>& all = areSelected ? selected : texts;
+  const auto found = std::ranges::find_if(all, isMisplaced);
+  return found == all.end() ? "" : *found;
 }
 
 }  // namespace zolt

@@ -29,10 +29,10 @@ std::optional<Meaning> MeaningOf(const std::string& text, DateOrder order = kDay
 // Whether a typed text means another one, as 2:15 PM means 14:15:00, 5 means 5 kg, and 2024-03-01 means both
 // 3/1/24 and Fri 01.03.2024.
 bool MeansValueOf(const std::string& typed, const std::string& text);
-// A text that a comparison with a constant selects or leaves out although it means the opposite, such as
-// 10:00 beside 9:05, or unknown beside numbers. `accepted` tells whether lower, equal and greater texts are
-// selected. Empty if there is none.
+// A text that a comparison with a constant selects although it means the opposite, such as 10:00 beside 9:05,
+// or unknown beside numbers. Or, unless `areSelected`, one that it leaves out. `accepted` tells whether
+// lower, equal and greater texts are selected. Empty if there is none.
 std::string FindMisplaced(const std::set<std::string>& texts, const std::set<std::string>& selected,
-                          const std::string& constant, const std::array<bool, 3>& accepted);
+                          const std::string& constant, const std::array<bool, 3>& accepted, bool areSelected);
 
 }  // namespace zolt

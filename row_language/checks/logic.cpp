@@ -73,7 +73,10 @@ std::optional<int> Order(const AnalyzedText& text, const Limit& first, const Lim
                                                           : QuoteDates(WithoutQuotes(whole));
   };
   const Text a = read(first), b = read(second);
-  if (first.IsEquality() && second.IsEquality()) return a.compare(b);
+  if (first.IsEquality() && second.IsEquality())  // 5 and 5.0
+    return !IsQuoted(a) && FindTruth(text, a + U" = " + b) == true
+               ? 0
+               : WithoutQuotes(a).compare(WithoutQuotes(b));
   const bool areAlike = !IsQuoted(a) || (a.size() == b.size() && a.find(U'T') == b.find(U'T'));
   const std::optional<bool> isLess =
       areAlike && IsQuoted(a) == IsQuoted(b) ? FindTruth(text, a + U" < " + b) : std::nullopt;

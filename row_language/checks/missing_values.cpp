@@ -138,10 +138,13 @@ class DoubtFinder {
 
   // Whether a program treats rows without this value in another place, as after `when (missing(x))`.
   bool IsTested(const Text& name) const {
-    const Text all = FoldCase(text.Written()), value = FoldCase(name);
-    const auto contains = [&](const Text& condition) { return all.find(condition) != all.npos; };
-    return !text.Clause() &&
-           (contains(U"missing(" + value + U')') || contains(value + U" = .") || contains(value + U" = ''"));
+    Text all = FoldCase(text.Written()), value = FoldCase(name);
+    std::erase(all, U' ');
+    std::erase(value, U' ');
+    const std::size_t dot = all.find(value + U"=.");  // not x = .5 and x = .;
+    const bool isCompared =
+        dot != all.npos && TextView(U"0123456789;").find(all[dot + value.size() + 2]) == TextView::npos;
+    return !text.Clause() && (isCompared || all.find(U"missing(" + value + U')') != all.npos);
   }
 
   const AnalyzedText& text;

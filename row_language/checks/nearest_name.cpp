@@ -43,10 +43,9 @@ Text EssenceOf(TextView text) {
   }
   if (essence.empty()) return essence;
   essence.erase(0, std::min(essence.find_first_not_of(U'0'), essence.size() - 1));
-  const bool isBelow = kSigns.find(text.front()) < 4 && IsAsciiDigit(essence.front()),
-             isMore = text.back() == U'-' ||
-                      (kSigns.find(text.back()) != text.npos && !IsAsciiDigit(essence.back()));
-  return (isBelow ? Text(1, text.front()) : Text()) + essence + (isMore ? Text(1, text.back()) : Text());
+  const Text below(kSigns.find(text.front()) < 4 && IsAsciiDigit(essence.front()), text.front()),
+      more(kSigns.find(text.back()) < kSigns.size(), text.back());
+  return below + essence + more;
 }
 
 // Whether a text is what a pattern such as Ea%, *ast or %as% means. But 5% may be a share.
@@ -66,7 +65,9 @@ bool IsMistyped(const Text& typed, const Text& words) {
   Text a(typedRest, typed.end()), b(rest, words.end());  // also without the end that both have
   while (!a.empty() && !b.empty() && a.back() == b.back()) a.pop_back(), b.pop_back();
   const auto isLetter = [](QJChar each) { return each != U' ' && !IsAsciiDigit(each); };
-  const bool isInWord = typed.size() >= kShortest && (isLetter(typedRest[-1]) || isLetter(rest[b.size()])),
+  const auto at = static_cast<std::size_t>(rest - words.begin());  // never the first blank
+  const bool isInWord =
+                 typed.size() >= kShortest && (isLetter(words[at - 1]) || isLetter(words[at + b.size()])),
              isOther = a.size() == 1 && b.size() == 1 && typed.size() >= kLong,
              isTurned = a.size() == 2 && b == Text{a[1], a[0]};
   return isInWord && std::ranges::all_of(a + b, isLetter) &&

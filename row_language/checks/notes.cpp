@@ -76,11 +76,11 @@ class NoteFinder {
     const auto isText = [](TextView each) {
       return IsQuoted(each) && KindOfConstant(each) != ConstantKind::Missing;
     };
-    // After `else`, programs change the rows with other texts. But they correct texts, too: if done = 'no'
-    // then done = 'No'
+    // After `else`, programs change the rows with other texts. But they also correct texts, as in
+    // if done = 'no' then done = 'No'
     const bool hasElse = std::ranges::count(text.Parsed().statements, Statement::Jump, &Statement::kind) > 0,
-               excludes = text.Clause() ? Is(test, Opcode::IsUnequal) != negated.contains(&test)
-                                        : hasElse && !value.symbol->isAssigned;
+               excludes = (hasElse || Is(test, Opcode::IsUnequal) != negated.contains(&test)) &&
+                          (text.Clause() || !value.symbol->isAssigned);
     for (std::size_t i = 0; i < constants.size() && notes.size() < kMost; ++i) {
       const TextView each = constants[i];
       if (excludes && isText(each)) add(Note::Excluded, each, each, true);
@@ -123,11 +123,11 @@ class NoteFinder {
     const bool hasNumber = std::ranges::any_of(constant, IsAsciiDigit) && !IsAsciiLetter(constant.front());
     if (!column || !(hasNumber || written.empty())) return;
     // The branches of a program may leave out words such as unknown.
-    const Text rows = text.Clause() ? U"" : U"'-' <= " + NameLiteral(column->name) + U" < ':'";
-    Note& note = notes.emplace_back(Note{Note::Order, U"", rows, true, column->name, Text(constant)});
-    note.accepted = AcceptedOrders(test, &value == test.arguments[1]);
-    if (negated.contains(&test))
-      std::ranges::transform(note.accepted, note.accepted.begin(), std::logical_not());
+    const Text rows = text.Clause() ? U"" : U"'0' <= " + NameLiteral(column->name) + U" < ':'";
+    std::array<bool, 3> accepted = AcceptedOrders(test, &value == test.arguments[1]);
+    if (negated.contains(&test)) std::ranges::transform(accepted, accepted.begin(), std::logical_not());
+    for (const bool isHarmful : {true, false})  // selected rows, then others
+      notes.push_back({Note::Order, U"", rows, isHarmful, column->name, Text(constant), accepted});
   }
 
   // share < 5, and share = 21 in updates. But 1.01 is a limit of shares with a tolerance.

@@ -128,16 +128,14 @@ void CheckJoin(const AnalyzedText& text, const Node& node) {
     throw Mistake(U"\"||\" joins texts. Between conditions, write \"or\".");
 }
 
-// min(amount, 1,000) and (2,5 12,75), but not (100,200)
+// min(amount, 1,000), but not (100,200)
 void CheckSeparators(const AnalyzedText& text) {
   constexpr std::size_t kMost = 1000;  // characters, since regular expressions need much stack
   static const std::regex kQuoted(R"('[^']*'|"[^"]*")"),
-      kNumber(R"(\b(?:in|min|max|sum|mean) ?\((?:(?=[^()]*[^() ] )[^()]*\b(\d\d?,\d{3})\b)"
-              R"(|(?=[^()]*,\d\d\b)(\d+,\d+)(?:,? \d+,\d+)+\)))");
+      kNumber(R"(\b(?:in|min|max|sum|mean) ?\((?=[^()]*[^() ] )[^()]*\b(\d\d?,\d{3})\b)");
   const std::string written = std::regex_replace(ToUtf8(text.Written().substr(0, kMost)), kQuoted, "''");
   std::smatch found;
-  if (std::regex_search(written, found, kNumber))
-    throw Mistake(kSeparators, FromAscii(found.str(1) + found.str(2)));
+  if (std::regex_search(written, found, kNumber)) throw Mistake(kSeparators, FromAscii(found.str(1)));
 }
 
 }  // namespace

@@ -216,8 +216,6 @@ TEST(Mistakes, InLogicAreExplained) {
        U"Write numbers without separators, and decimals with a point, unlike 1,000"},
       {U"price in (999.5, 2,500)",
        U"Write numbers without separators, and decimals with a point, unlike 2,500"},
-      {U"price not in (2,5, 12,75)",
-       U"Write numbers without separators, and decimals with a point, unlike 2,5"},
       {U"-units",
        U"The condition is only \"-units\", without a comparison. Put all of it in quotes, because the shell "
        U"takes < and > for itself: --where 'units < 2'"},
@@ -412,6 +410,7 @@ TEST(Mistakes, AreNotFoundInCorrectTexts) {
       U"price > 18 and price < 65 or price < 5 or price > 90 or price = . or price <> 7 and price < 9",
       U"price > 5 or price <= 5 or units < 5 or product < 'a' or product > 'b'",
       U"region <> 'a' or product <> 'b' or region = 'c' or product = 'd'",
+      U"units = 5 and units = 5.0 and region = 'East' and region = \"East\"",
       U"missing(region + 0) or region * 1 = . or . = region + 1",
       U"price >",  // which the compiler explains
       U"region = 'East",

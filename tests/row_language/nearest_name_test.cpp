@@ -67,7 +67,7 @@ TEST(NearestName, KnowsWhatPeopleWriteInSeveralWays) {
       {U"5%", U"5%", true},
       {U"B.*", U"Bonn", true},
       {U"12", U"#12", true},
-      {U"65", U"65+", true},
+      {U"65", U"65+", false},
       {U"%sale%", U"50% sale", true},
       {U"0", U"N", false},
       {U"y", U"1", true},

@@ -146,6 +146,8 @@ TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
       {"'if price < 3 then id = 9; if missing(price) then id = 8'", true},
       {"\"if region = 'east' then region = 'East'\"", true},
       {"\"if region = 'east' then id = 8; else id = 9\"", false},
+      {"\"if region <> 'east' then id = 8\"", false},
+      {"'if price < 3 then price = .5'", false},
       {"'array a{2} price units; do i = 1 to 2; if a{i} = 4 then a{i} = .; end'", true},
       {"'old = units; units = price; price = old'", true},
       {"'x = .; if id > 3 then x = 2; price = x'", true},
@@ -212,7 +214,7 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
       {"pay <> 'lost'", "No row has pay = 'lost'. It has texts such as In, Out.", false},
       {"pay not in ('Out' 'out' 'Outside')", "", false},
       {"pay <> 'Out' and pay <> 'out'", "", false},
-      {"start > '9:30 AM'", "start has texts, so 10:00 comes before 9:30 AM.", true},
+      {"start > '9:30 AM'", "start has texts, so 10:00 comes before 9:30 AM.", false},  // selects no row
       {"start < '9:00'", "start has texts, so 10:00 comes before 9:00.", true},
       {"read > '2024-06-01' and id < 3", "", false},
       {"mod(account, 2) = 0", "Calculations lose the last digits of long numbers in account.", true},
@@ -330,11 +332,12 @@ TEST_F(RowNotes, KnowOtherCapitals) {
       "state is written with other capitals, too. It has texts such as Open.\nNothing was changed.\n";
   const std::pair<std::string, std::string> kCases[] = {
       {"purge-rows t --where \"state <> 'open'\"", refusal},
-      {"update t \"if state = 'open' then id = 5; else id = 6\"", refusal},
-      {"update t \"if state = 'open' then id = 5\"", "t: 3 rows updated.\n"},
-      {"update t 'id = 4' --where \"state not in ('open' 'Open')\"", "t: 1 row updated.\n"},
-      {"count t --where \"state <> 'open'\"", "2\n"},
-      {"purge-rows t --where \"state <> 'paid'\"", "t: 2 rows purged.\n"},
+      {"purge-rows t --where \"state <> 'open' and id = 3\"", "t: 1 row purged.\n"},
+      {"update t \"if state = 'open' then id = 5\"", "t: 2 rows updated.\n"},
+      {"update t 'id = 4' --where \"state not in ('open' 'Open')\"", "t: 0 rows updated.\n"},
+      {"count t --where \"state <> 'open'\"", "1\n"},
+      {"purge-rows t --where \"state <> 'open' and state <> 'paid' or state = 'Open'\"",
+       "t: 1 row purged.\n"},
   };
   for (const auto& [command, result] : kCases) EXPECT_EQ(Run("zolt " + command).text, result) << command;
 }
