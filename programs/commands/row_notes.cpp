@@ -40,7 +40,7 @@ std::int64_t CountRows(const ServerAddress& server, const Selection& rows, const
 // Names texts of a column without the one in the condition. For an excluded one, only those that mean the
 // same, and nothing if there are none. If rows have it, only those with other capitals.
 std::optional<std::string> DescribeTexts(const ServerAddress& server, const Selection& rows, const Note& note,
-                                         const Text& typed, bool isThere) {
+                                         TextView written, bool isThere) {
   constexpr std::size_t kShown = 5, kLongest = 30, kRead = 100;  // of the constant
   if (note.column.empty()) return "";
   if (note.kind == Note::Order)
@@ -58,11 +58,14 @@ std::optional<std::string> DescribeTexts(const ServerAddress& server, const Sele
   if (!isThere) found = ReadFirstTexts(server, rows.table, note.column);
   if (isExcluded) found.merge(ReadFirstTexts(server, rows.table, note.column, where));
   std::vector<Text> texts = Decode(std::vector(found.begin(), found.end()));
-  const auto isOther = [&](const Text& text) {  // of city <> 'bonn' and city <> 'Bonn'
+  std::set<Text> typed;  // city <> 'bonn' and city <> 'Bonn'
+  for (programs::Lexer lexer(written); lexer.Current().kind != programs::Token::End; lexer.Next()) {
+    if (lexer.Current().kind == programs::Token::TextLiteral) typed.emplace(lexer.Current().text);
+  }
+  const auto isOther = [&](const Text& text) {
     const bool isSame = isThere ? programs::FoldCase(text) == programs::FoldCase(note.constant)
                                 : MeansSame(note.constant, text) || MeansValueOf(constant, Encode(text));
-    return !isSame || typed.find(programs::InQuotes(text)) != typed.npos ||
-           typed.find(U'"' + text + U'"') != typed.npos;
+    return !isSame || typed.contains(text);
   };
   if (isExcluded) std::erase_if(texts, isOther);
   if (isExcluded && texts.empty()) return {};
