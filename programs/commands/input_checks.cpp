@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <map>
 #include <optional>
-#include <ranges>
 #include <stdexcept>
 
 #include "client/columns.h"
@@ -97,12 +96,12 @@ void QuoteNamesWithCommas(CLI::App& command, const auto& hasColumn) {
 
 void LeaveOutFormulas(Text& program, std::span<const KnownColumn> columns) {
   const std::vector<CopiedFormula> formulas = FindCopiedFormulas(program);
-  for (const CopiedFormula& each : std::views::reverse(formulas)) {  // which may use those before them
+  for (auto each = formulas.rbegin(); each != formulas.rend(); ++each) {  // which may use those before them
     const auto isIt = [&](const KnownColumn& column) {
-      return IsSameName(GenerateNLiteral(column.name), each.column);
+      return IsSameName(GenerateNLiteral(column.name), each->column);
     };
-    if (std::ranges::any_of(columns, isIt) || !IsRead(TextView(program).substr(each.end), each.column))
-      program.erase(each.begin, each.end - each.begin);
+    if (std::ranges::any_of(columns, isIt) || !IsRead(TextView(program).substr(each->end), each->column))
+      program.erase(each->begin, each->end - each->begin);
   }
 }
 
