@@ -52,12 +52,13 @@ struct SourceText {
 // What may not be meant in a condition or program. Only the rows tell whether it matters.
 struct Note {
   enum Kind : std::uint8_t {
-    Missing,   // `sentence` is a value that isn't there, by which these rows meet the condition
-    SomeRows,  // applies if there are such rows
-    NoRow,     // applies if there are none
-    CutOff,    // like SomeRows, but the condition is refused
-    Order,     // applies if the texts of `column` and `constant` have another order than what they mean
-    Excluded,  // like NoRow, but only if the column has a text that means the same
+    Missing,    // `sentence` is a value that isn't there, by which these rows meet the condition
+    SomeRows,   // applies if there are such rows
+    NoRow,      // applies if there are none
+    OfChanges,  // like SomeRows, but only for changes
+    CutOff,     // like SomeRows, but the condition is refused
+    Order,      // applies if the texts of `column` and `constant` have another order than what they mean
+    Excluded,   // like NoRow, but only if the column has a text that means the same
   };
 
   Kind kind;

@@ -122,8 +122,9 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
   std::set<Text> told;  // columns, with one of several texts that their rows don't have
   for (const Note& note : notes) {
     const bool isExcluded = note.kind == Note::Excluded,
-               isKnown = !note.column.empty() && told.contains(note.column);
-    if (note.isHarmful ? isExcluded && use < UseOfRows::Purge : isKnown) continue;
+               isOfChanges = note.isHarmful && (isExcluded || note.kind == Note::OfChanges),
+               isKnown = !note.isHarmful && !note.column.empty() && told.contains(note.column);
+    if (isKnown || (isOfChanges && use < UseOfRows::Purge)) continue;
     const bool isAbsent = isExcluded || note.kind == Note::NoRow,
                isOfClause = written.Source().purpose == Purpose::Clause;
     Selection counted = rows;

@@ -47,16 +47,20 @@ std::optional<Meaning> MeaningOf(const std::string& text, DateOrder order) {
   }
   if (const auto month = ReadCompactDate(text, false); month && text.find_first_of("/-") != text.npos)
     return Meaning{*month * kDayLength, kOfDates};
-  const bool hasMinutes = text.find(':') != text.npos,
-             isHour = !hasMinutes && (text.ends_with('m') || text.ends_with('M'));
-  const std::string day = "2000-01-01",
-                    time = day + ' ' + text.substr(0, end) + (isHour ? ":00" : "") + text.substr(end);
-  if (const auto read = ReadDate(time, kYearFirst, true); read && (hasMinutes || isHour))
-    return Meaning{(*read - *ReadDate(day, kYearFirst, true)) / 3600, kOfTimes};
   const std::optional<double> number = TextToNumber(text.substr(0, end));
-  const bool hasSeconds = std::ranges::count(text, ':') == 2 && text.ends_with(":00");  // 161:32:00
-  return number ? std::optional(Meaning{*number, text.substr(end, text.size() - end - (hasSeconds ? 3 : 0))})
-                : std::nullopt;
+  if (!number) return {};
+  if (text.ends_with('m') || text.ends_with('M')) {  // 9am, 2:15 PM
+    const std::string minutes = text.find(':') == text.npos ? ":00" : "";
+    const auto time =
+        ReadDate("2000-01-01 " + text.substr(0, end) + minutes + text.substr(end), kYearFirst, true);
+    if (time) return Meaning{std::fmod(*time, kDayLength) / 3600, kOfTimes};
+  }
+  const bool hasMinutes = text.substr(end, 1) == ":";
+  const auto minutes = hasMinutes ? TextToNumber(text.substr(end + 1, 2)) : std::nullopt,
+             seconds = text.size() > end + 4 ? TextToNumber(text.substr(end + 4)) : 0;
+  if (!minutes || !seconds) return Meaning{*number, text.substr(end)};
+  const double hours = std::abs(*number) + *minutes / 60 + *seconds / 3600;
+  return Meaning{text.front() == '-' ? -hours : hours, kOfTimes};
 }
 
 bool MeansValueOf(const std::string& typed, const std::string& text) {

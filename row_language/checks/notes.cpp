@@ -198,8 +198,9 @@ class NoteFinder {
     const TextView rows = U"not missing(#) and not (# in (0 1))";
     const TextView name = text.Whole(value);
     if (&value == text.Clause()) return Add(Note::CutOff, value, rows, true, ExplainSingleValue(name));
-    Add(Note::SomeRows, value, rows, true, name,
-        U" has other values than 0 and 1. It counts as true unless it is 0.");
+    for (const Note::Kind kind : {Note::SomeRows, Note::OfChanges})
+      Add(kind, value, rows, true, name,
+          U" has other values than 0 and 1. It counts as true unless it is 0.");
   }
 
   // region + code, start > 9 beside 9:30
