@@ -63,14 +63,13 @@ struct Note {
 
   Kind kind;
   Text sentence;
-  Text rows;                  // a clause
-  bool isHarmful = false;     // whether changes that can't be undone are refused
-  Text column{}, constant{};  // a text that no row has in this column
-  std::array<bool, 3>
-      accepted{};            // whether texts below `constant`, equal ones and those above it are selected
-  bool selectsNone = false;  // whether a condition can't select rows then
-  Text without{}, with{};    // the condition that leaves out or includes rows with missing values
-  Text any{};                // selects the rows of this note and similar ones
+  Text rows;                       // a clause
+  bool isHarmful = false;          // whether changes that can't be undone are refused
+  Text column{}, constant{};       // a text that no row has in this column
+  std::array<bool, 3> accepted{};  // whether texts below `constant`, equal to it and above are selected
+  bool selectsNone = false;        // whether a condition can't select rows then
+  Text without{}, with{};          // the condition that leaves out or includes rows with missing values
+  Text any{};                      // selects the rows of this note and similar ones
 };
 
 // The position of a literal that may be a date, because it meets a date column or a value that was computed
