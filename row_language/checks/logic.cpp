@@ -50,7 +50,7 @@ void CheckElement(const AnalyzedText& text, const Node& joined) {
     list.insert(0, U' ' + element(*before->arguments[1]));
   if (before->kind == joined.kind) before = before->arguments[1];
   const Limit limit = ReadLimit(text, *before);
-  const bool isGenerated = joined.kind == Node::And && MayBeCondition(text, *last);
+  const bool isGenerated = joined.kind == Node::And && limit.meets[1] && MayBeCondition(text, *last);
   if (list.empty() || isGenerated || !limit.IsEquality() || limit.constant->isText != last->isText ||
       !(IsLiteral(*last) || Is(*last, Opcode::Negate)))
     return;

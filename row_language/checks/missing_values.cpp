@@ -141,9 +141,9 @@ class DoubtFinder {
     Text all = FoldCase(text.Written()), value = FoldCase(name);
     std::erase(all, U' ');
     std::erase(value, U' ');
-    const std::size_t dot = all.find(value + U"=.");  // not x = .5 and x = .;
+    const std::size_t dot = all.find(value + U"=.");  // not x = .5 and the assignment x = .
     const bool isCompared =
-        dot != all.npos && TextView(U"0123456789;").find(all[dot + value.size() + 2]) == TextView::npos;
+        dot != all.npos && TextView(U"0123456789;\0", 12).find(all[dot + value.size() + 2]) == TextView::npos;
     return !text.Clause() && (isCompared || all.find(U"missing(" + value + U')') != all.npos);
   }
 

@@ -243,6 +243,7 @@ TEST(Mistakes, InLogicAreExplained) {
       {U"price > 18 or region = 'a' or (price < 65)",
        U"price > 18 or region = 'a' or (price < 65) is true for all rows. Did you mean \"and\"?"},
       {U"1 or 2 = units", U"1 isn't a condition."},
+      {U"units <> 5 and 1", U"1 isn't a condition. Write units not in (5 1) instead of units <> 5 and 1."},
       {U"units = -5 or 0 and price > 3", U"0 isn't a condition."},
       {U"price <= -5 and not 18 > price", U"price <= -5 and not 18 > price is true for no row."},
       {U"5 <= price <= 18 and price > 65", U"5 <= price <= 18 and price > 65 is true for no row."},

@@ -148,6 +148,7 @@ TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
       {"\"if region = 'east' then id = 8; else id = 9\"", false},
       {"\"if region <> 'east' then id = 8\"", false},
       {"'if price < 3 then price = .5'", false},
+      {"'if price < 3 then id = 8; if id = 9 then price = .'", false},
       {"'array a{2} price units; do i = 1 to 2; if a{i} = 4 then a{i} = .; end'", true},
       {"'old = units; units = price; price = old'", true},
       {"'x = .; if id > 3 then x = 2; price = x'", true},
