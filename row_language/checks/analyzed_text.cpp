@@ -128,7 +128,7 @@ bool AnalyzedText::IsConstant(const Node& node) const {
 std::optional<Text> AnalyzedText::WithColumns(const Node& value, const Replacements& replaced) const {
   constexpr std::size_t kMost = 2000;  // characters, since a variable may contain another one many times
   const auto isOther = [&](const Node& part) {
-    const bool isColumn = columns.contains(part.symbol) && unchanged.contains(&part);
+    const bool isColumn = part.symbol && part.symbol->isInput && unchanged.contains(&part);
     return part.kind == Node::Element ||
            (part.kind == Node::Variable && !isColumn && !sources.contains(&part));
   };

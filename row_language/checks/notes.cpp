@@ -102,6 +102,7 @@ class NoteFinder {
     const Node &value = *test.arguments[place], &whole = IsList(test) ? text.Located(test) : test;
     const Node* const other = IsList(test) ? nullptr : &text.SourceOf(*test.arguments[1 - place]);
     if (text.IsConstant(value)) return;
+    if (other) NoteAddedDays(test);
     if (other && !text.IsConstant(*other))
       return value.isText && IsOrder(test) ? NoteOrder(test, value, U"") : NoteRounding(test);
     const std::vector<TextView> constants = other ? std::vector{text.Whole(*other)} : text.ElementsOf(test);
@@ -112,6 +113,7 @@ class NoteFinder {
     for (const TextView each : constants) {
       NotePercentage(value, each);
       NoteThousands(value, each);
+      NoteDays(value, each);
     }
     if (text.DatesOf(value) == DateKind::DateTimes) NoteMidnight(whole, place, value, constants);
   }
@@ -162,6 +164,31 @@ class NoteFinder {
     Add(Note::SomeRows, value, first + U" < # < " + next, selectsMore,
         U"A date without a time means midnight.",
         constants.size() > 1 ? Text() : Instead(better, text.Whole(test)));
+  }
+
+  static bool MayBeDays(double number) { return 0 < std::abs(number) && std::abs(number) <= 366; }
+
+  // shipped - ordered > 5 for dates with times
+  void NoteDays(const Node& value, TextView written) {
+    const Node &source = text.SourceOf(value),
+               &difference = Is(source, Opcode::Absolute) ? *source.arguments[0] : source;
+    const bool isInSeconds = Is(difference, Opcode::Subtract) && !text.HasDates(difference) &&
+                             text.DatesOf(*difference.arguments[0]) == DateKind::DateTimes;
+    if (isInSeconds && MayBeDays(TextToNumber(written).value_or(0)))
+      Add(Note::SomeRows, difference, U"abs(#) >= 86400", true,
+          U"Differences of times are in seconds. For days, write: (", text.Whole(difference), U") / 86400");
+  }
+
+  // shipped > ordered + 7 for dates with times
+  void NoteAddedDays(const Node& test) {
+    for (const auto& [value, other] : BothOrders(test)) {
+      const Node& sum = text.SourceOf(*value);
+      if (!IsSum(sum) || text.DatesOf(sum) != DateKind::DateTimes || !MayBeDays(sum.arguments[1]->number))
+        continue;
+      const Text days(text.Whole(*sum.arguments[1]));
+      Add(Note::SomeRows, *other, U"abs(# - " + text.InClauses(*sum.arguments[0]) + U") >= 86400", true,
+          U"Numbers that are added to times are seconds.", Instead(days + U" * 86400", days));
+    }
   }
 
   // profit > 1.250 beside 12000, since nobody writes the last zero of a decimal

@@ -231,6 +231,12 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
        "Some values differ only by rounding errors. To treat them as equal, round both sides: round(total, "
        "0.01)",
        true},
+      {"day - '2024-05-25' > 5",
+       "Differences of times are in seconds. For days, write: (day - '2024-05-25') / 86400", true},
+      {"day - '2024-06-01' > 5 and id = 2", "", false},  // less than a day
+      {"day + 7 > '2024-06-05'", "Numbers that are added to times are seconds. Write 7 * 86400 instead of 7.",
+       true},
+      {"day + 60 > '2024-06-01 09:00' and id = 2", "", false},
       {"total <> paid and id = 1", "", false},  // these are equal
       {"round(total, 0.01) <> round(paid, 0.01) or id = 1", "", false},
   };
