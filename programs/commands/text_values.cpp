@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "client/rows.h"
 #include "host/api/formats.h"
@@ -74,34 +75,32 @@ bool MeansValueOf(const std::string& typed, const std::string& text) {
 std::string FindMisplaced(const std::set<std::string>& texts, const std::set<std::string>& selected,
                           const std::string& constant, const std::array<bool, 3>& accepted,
                           bool areSelected) {
-  const std::optional<Meaning> limit = MeaningOf(constant);
-  if (!limit) return "";
-  const auto isWord = [](const std::string& text) { return std::ranges::none_of(text, IsDigit); };
-  const auto isAlike = [&](const std::string& text) {
-    const std::optional<Meaning> its = MeaningOf(text);
-    return its && its->unit == limit->unit;
-  };
-  // Numbers are texts because of words such as unknown. But 44 may be the beginning of codes such as 4400.
+  const Meaning limit = MeaningOf(constant).value_or(Meaning{});
+  const bool isDate = limit.unit == kOfDates || IsYear(constant.substr(0, 4));
+  // Numbers without other texts are codes. 44 may be the beginning of one, unless others there are as short.
+  const std::size_t place = constant.find_last_not_of("0123456789") + 1;
+  const std::string before = constant.substr(0, place);
   const auto isShort = [&](const std::string& text) {
-    return text.size() <= constant.size() && isAlike(text);
+    return text.starts_with(before) && IsDigit(text[place]) &&
+           std::min(text.find_first_not_of("0123456789", place), text.size()) <= constant.size();
   };
-  const bool haveWords = std::ranges::any_of(texts, isWord) && std::ranges::any_of(texts, isShort) &&
-                         2 * std::ranges::count_if(texts, isAlike) > std::ranges::ssize(texts),
-             isDate = limit->unit == kOfDates || IsYear(constant.substr(0, 4));
+  const CsvColumnStatistics fields = ReadAsFields(texts);
+  const bool areCodes = fields.AreNumbers() ? fields.hasCodes || !fields.LoseZeros('.')  // not 1.9 and 1.10
+                                            : place < constant.size() && std::ranges::none_of(texts, isShort);
   const auto isMisplaced = [&](const std::string& text) {
-    const auto accepts = [&](const auto& its, const auto& other) {
-      return accepted[1 + (its > other) - (its < other)];
-    };
-    const std::optional<Meaning> its = MeaningOf(text);
-    const bool isAccepted = accepts(text, constant);
-    if (text == constant || isAccepted != areSelected) return false;
-    if (!its) return isWord(text) && haveWords && isAccepted;
-    if (isDate && its->unit == kOfDates && !IsYear(text.substr(0, 4))) return true;
-    if (limit->unit.empty() && its->unit != kOfTimes && !(its->unit.empty() && haveWords)) return false;
-    if (limit->unit.starts_with(' ') && its->unit != limit->unit)  // 500 MB beside 1 GB, but not 2025 Q3
-      return text.find(' ') < text.size() && text.find(' ') != constant.find(' ');
-    return (its->value != limit->value || its->unit == limit->unit) &&
-           accepts(its->value, limit->value) != isAccepted;
+    const auto accepts = [&](auto order) { return accepted[1 + (order > 0) - (order < 0)]; };
+    const bool isAccepted = accepts(text.compare(constant));
+    if (isAccepted != areSelected) return false;
+    const Meaning its = MeaningOf(text).value_or(Meaning{});
+    if (isDate && its.unit == kOfDates && !IsYear(text.substr(0, 4))) return true;
+    if (its.unit == kOfTimes) return accepts(its.value - limit.value) != isAccepted;
+    const bool hasOtherUnit = its.unit != limit.unit && its.unit.starts_with(' ') &&
+                              limit.unit.starts_with(' ') && text.find(' ') != constant.find(' ');
+    if (hasOtherUnit || std::ranges::none_of(text, IsDigit)) return isAccepted && IsDigit(constant.front());
+    const bool isDecimal = !fields.AreNumbers() && std::ranges::count(text, '.') == 1 &&
+                           constant.starts_with(text.substr(0, text.find('.') + 1));
+    if (isDecimal || (areCodes && text.starts_with(before))) return false;
+    return accepts(strverscmp(text.c_str(), constant.c_str())) != isAccepted;  // 1.9.0 is before 1.10.0
   };
   const std::set<std::string>& all = areSelected ? selected : texts;
   const auto found = std::ranges::find_if(all, isMisplaced);

@@ -122,10 +122,9 @@ class NoteFinder {
   void NoteOrder(const Node& test, const Node& value, TextView written) {
     const KnownColumn* const column = text.ColumnOf(value);
     const TextView constant = WithoutQuotes(written);
-    const bool hasNumber = std::ranges::any_of(constant, IsAsciiDigit) && !IsAsciiLetter(constant.front());
-    if (!column || !(hasNumber || written.empty())) return;
+    if (!column || (!written.empty() && std::ranges::none_of(constant, IsAsciiDigit))) return;
     // The branches of a program may leave out words such as unknown.
-    const Text rows = text.Clause() ? U"" : U"'0' <= " + NameLiteral(column->name) + U" < ':'";
+    const Text rows = text.Clause() || constant > U":" ? U"" : U"'0' <= " + text.InClauses(value) + U" < ':'";
     std::array<bool, 3> accepted = AcceptedOrders(test, &value == test.arguments[1]);
     if (negated.contains(&test)) std::ranges::transform(accepted, accepted.begin(), std::logical_not());
     for (const bool isHarmful : {true, false})  // selected rows, then others

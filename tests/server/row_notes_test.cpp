@@ -254,15 +254,16 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
 
 TEST_F(RowNotes, TellThatTextsHaveAnotherOrder) {
   const std::string columns =
-      "opens,start,ends,sent,logged,month,day,item,units,weight,disk,bp,account,quarter,zip,version";
+      "opens,start,ends,sent,logged,month,day,item,units,weight,disk,bp,account,quarter,zip,version,"
+      "key,chapter,code";
   std::ofstream(file) << columns
                       << "\n"
                          "9:30,09:30,8:15 AM,05/03/24,Fri 05.01.2024,11/2022,2024-03-05,12-034,7,5 kg,1 "
-                         "GB,95/60,4400,2024 Q4,1011 AB,22.04.1\n"
+                         "GB,95/60,4400,2024 Q4,1011 AB,22.04.1,A-9,1.9,E11.9\n"
                          "10:00,10:00,1:45 PM,20/11/23,Thu 02.05.2024,01/2024,2024-03-06,12-040,12,10 kg,500 "
-                         "MB,140/80,4451,2025 Q1,9711 ZZ,9.10.1\n"
+                         "MB,140/80,4451,2025 Q1,9711 ZZ,9.10.1,A-300,1.10,E11.65\n"
                          "10:15,10:15,1:45 PM,20/11/23,Thu 02.05.2024,01/2024,unknown,12-040,ask,10 kg,2 "
-                         "TB,140/80,4451,2025 Q1,9711 ZZ,9.10.1\n";
+                         "TB,140/80,4451,2025 Q1,9711 ZZ,9.10.1,A-300,1.10,E11.65\n";
   Run("zolt load " + file + " t --replace --text " + columns);
   const std::pair<std::string, std::string> kCases[] = {
       {"opens < '9:00'", "opens has texts, so 10:00 comes before 9:00."},
@@ -291,7 +292,10 @@ TEST_F(RowNotes, TellThatTextsHaveAnotherOrder) {
       {"'2024 Q1' <= quarter <= '2024 Q4'", ""},
       {"zip < '2'", ""},
       {"start < '24:00'", ""},
-      {"version >= '22.04.1'", ""},
+      {"version >= '22.04.1'", "version has texts, so 22.04.1 comes before 9.10.1."},
+      {"key > 'A-20'", "key has texts, so A-20 comes before A-9."},
+      {"chapter < '1.9'", "chapter has texts, so 1.10 comes before 1.9."},
+      {"'E11.6' <= code < 'E11.7'", ""},
   };
   for (const auto& [clause, note] : kCases) {
     const std::string told = Run("zolt count t --where \"" + clause + '"').text;
