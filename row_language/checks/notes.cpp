@@ -30,6 +30,8 @@ class NoteFinder {
       if (Is(node, Opcode::IsMissingNumber)) tested.insert(node.arguments[0]);
     }
     part = nullptr;
+    for (const DatePosition& date : text.Dates().places)
+      NoteZone(WithoutQuotes(text.Written().substr(date.begin, date.end - date.begin)));
     if (text.Clause()) NoteFlag(*text.Clause());
     for (const Node& node : text.Nodes()) {
       if (node.kind == Node::Operation) NoteOperands(node);
@@ -163,6 +165,15 @@ class NoteFinder {
     Add(Note::SomeRows, value, first + U" < # < " + next, selectsMore,
         U"A date without a time means midnight.",
         constants.size() > 1 ? Text() : Instead(better, text.Whole(test)));
+  }
+
+  // at >= '2025-03-01T10:00+02:00'. But Z is the usual notation of logs, whose times `load` keeps.
+  void NoteZone(TextView date) {
+    const std::size_t zone = date.find_first_of(U"+-", date.find(U':'));
+    if (date.find_first_of(U"123456789", zone) == date.npos) return;
+    notes.push_back({Note::SomeRows,
+                     U"Time zones are ignored, so write times without " + Text(date.substr(zone)) + U'.',
+                     U"1", true});
   }
 
   static bool MayBeDays(double number) { return 0 < std::abs(number) && std::abs(number) <= 366; }
