@@ -63,6 +63,11 @@ class NoteFinder {
     (note.sentence.append(sentence), ...);
   }
 
+  // Whether a program may also do something in rows that don't meet its condition.
+  bool HasElse() const {
+    return std::ranges::count(text.Parsed().statements, Statement::Jump, &Statement::kind) > 0;
+  }
+
   // city = 'bonn', code <> '104', status in ('y' 'Y'). If the column has one of all these texts, others may
   // be missing today. But done <> 'no' changes the rows with false.
   void NoteTexts(const Node& test, const Node& value, const std::vector<TextView>& constants) {
@@ -80,8 +85,7 @@ class NoteFinder {
     };
     // After `else`, programs change the rows with other texts. But they also correct texts, as in
     // if done = 'no' then done = 'No'
-    const bool hasElse = std::ranges::count(text.Parsed().statements, Statement::Jump, &Statement::kind) > 0,
-               excludes = (hasElse || Is(test, Opcode::IsUnequal) != negated.contains(&test)) &&
+    const bool excludes = (HasElse() || Is(test, Opcode::IsUnequal) != negated.contains(&test)) &&
                           (text.Clause() || !value.symbol->isAssigned);
     for (std::size_t i = 0; i < constants.size() && notes.size() < kMost; ++i) {
       const TextView each = constants[i];
@@ -127,10 +131,15 @@ class NoteFinder {
     if (!column || (!written.empty() && std::ranges::none_of(constant, IsAsciiDigit))) return;
     // The branches of a program may leave out words such as unknown.
     const Text rows = text.Clause() || constant > U":" ? U"" : U"'0' <= " + text.InClauses(value) + U" < ':'";
+    const bool changesAll = HasElse() && text.Source().purpose == Purpose::Update;
     std::array<bool, 3> accepted = AcceptedOrders(test, &value == test.arguments[1]);
-    if (negated.contains(&test)) std::ranges::transform(accepted, accepted.begin(), std::logical_not());
-    for (const bool isHarmful : {true, false})  // selected rows, then others
-      notes.push_back({Note::Order, U"", rows, isHarmful, column->name, Text(constant), accepted});
+    const auto negate = [&] { std::ranges::transform(accepted, accepted.begin(), std::logical_not()); };
+    if (negated.contains(&test)) negate();
+    for (const bool areSelected : {true, false}) {  // then others
+      notes.push_back(
+          {Note::Order, U"", rows, areSelected || changesAll, column->name, Text(constant), accepted});
+      if (changesAll) negate();
+    }
   }
 
   // share < 5, and share = 21 in updates. But 1.01 is a limit of shares with a tolerance.

@@ -304,6 +304,8 @@ TEST_F(RowNotes, TellThatTextsHaveAnotherOrder) {
     EXPECT_EQ(told.substr(0, note.size()), note) << clause;
     EXPECT_EQ(std::ranges::count(told, '\n'), note.empty() ? 1 : 2) << clause << told;
   }
+  EXPECT_EQ(Run("zolt update t \"if key >= 'A-20' then zip = 'new'; else zip = 'old'\"").text,
+            "key has texts, so A-20 comes before A-9.\nNothing was changed.\n");
   // Only the last row differs.
   Run("(echo opens; yes 10:15 | head -1500; echo 9:05) > " + file + "; zolt load " + file + " t --replace");
   EXPECT_EQ(Run("zolt purge-rows t --where \"opens > '12:00'\"").text,
