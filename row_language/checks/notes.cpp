@@ -293,11 +293,12 @@ class NoteFinder {
           U"Some texts are too long for \"", target.symbol->name, U"\". Declare a larger length.");
   }
 
-  // price = (units = 3), code = code + 1
+  // price = (units = 3), code = code + 1. But late = late > 0 is meant.
   void NoteChange(const KnownColumn& column, const Node& target, const Node& value) {
     const Text name = NameLiteral(column.name);
     if (text.IsConstant(value)) NotePercentage(target, text.Whole(value));
-    if (IsTruth(value) && !column.isText)
+    const auto isColumn = [&](const Node& each) { return text.ColumnOf(each) == &column; };
+    if (IsTruth(value) && !column.isText && !HasPart(value, isColumn))
       notes.push_back({Note::SomeRows,
                        column.name + U" has other numbers than 0 and 1, and would only have these.",
                        U"not missing(" + name + U") and not (" + name + U" in (0 1))", true});

@@ -667,6 +667,7 @@ TEST(Mistakes, ThatOnlyRowsTellAreNoted) {
       {amounts, Purpose::Update, U"price = units = 3",
        "price has other numbers than 0 and 1, and would only have these."},
       {flags, Purpose::Update, U"price = units = 3", ""},
+      {amounts, Purpose::Update, U"price = price > 3", ""},
       {gaps, Purpose::Update, U"if price < 3 then units = 2", "price"},
   };
   for (const auto& [rows, purpose, program, told] : kPrograms)
