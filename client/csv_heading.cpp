@@ -50,13 +50,16 @@ bool FollowsBlank(std::string_view field) { return field.data()[field.data()[-1]
 struct LineShape {
   std::size_t fields = 1, lines = 0, faults = 0;
   bool isComplete = false;  // there are names for all fields
-  // If all fields have names with another separator, too: whether that divides fields of most lines into
-  // texts and numbers, such as "Ulm;48.4" of Ulm;48.4,10.0, and the number of columns of numbers or dates.
+  // If all fields have names with another separator, too: whether the names contain it, and whether blanks
+  // follow their own one, as in titles; whether the other one divides fields of most lines into texts and
+  // numbers, such as "Ulm;48.4" of Ulm;48.4,10.0; and the number of columns of numbers or dates.
+  int nameFaults = 0;
   bool isMixed = false;
   std::size_t quantities = 0;
 
   bool IsBetterThan(const LineShape& other) const {
     if (isComplete != other.isComplete) return isComplete;
+    if (nameFaults != other.nameFaults) return nameFaults < other.nameFaults;
     if (isMixed != other.isMixed) return other.isMixed;
     if (quantities != other.quantities) return quantities > other.quantities;
     return lines > other.lines || (lines == other.lines && faults < other.faults);
@@ -210,9 +213,13 @@ bool IsComplete(std::span<const CsvLine> lines, const LineShape& usual, std::siz
                              [&](const CsvLine& line) { return line.isValid && FilledLength(line) <= most; });
 }
 
-// Compares the fields of the rows with those that another separator gives.
+// Compares the fields with those that another separator gives.
 void CompareFields(std::span<const CsvLine> lines, char other, LineShape& usual) {
-  const std::span<const CsvLine> rows = lines.subspan(FindNames(lines, usual) + 1);
+  const std::size_t line = FindNames(lines, usual);
+  const std::span<const std::string_view> names = lines[line].fields;
+  usual.nameFaults = std::ranges::any_of(names, [&](auto name) { return name.find(other) != name.npos; }) +
+                     std::ranges::any_of(names.subspan(1), FollowsBlank);
+  const std::span<const CsvLine> rows = lines.subspan(line + 1);
   const auto isMixed = [&](std::string_view field) {
     // Amounts such as -240,00 and 59,00 EUR contain no separator.
     const std::string_view whole = TrimBlanks(field);

@@ -151,6 +151,12 @@ TEST_F(LoadTest, FindsTheNames) {
       {"Datum;IBAN;Betrag\n03.12.2024;;240,00 €\n04.12.2024;;59,00 €\n05.12.2024;DE02;7,50 €\n",
        "Datum|IBAN|Betrag|"},
       {"ort,code;km\nDresden,01067;12\nUlm,01011;3\n", "ort,code|km|"},
+      // Names without commas show that those of the rows are in texts and numbers.
+      {"Tag;Umsatz\nMo, 01.01.2024;4512,00\nDi, 02.01.2024;5120,50\n", "Tag|Umsatz|"},
+      {"Artikel\tPreis\nCola 0,5\t4,00\nBier 0,3\t4,20\n", "Artikel|Preis|"},
+      {"Artikel;Umsatz, netto\nCola 0,5;13,66 €\nBier 0,3;19,38 €\n", "Artikel|Umsatz, netto|"},
+      {"Stand: Mo, 01.01.2024\nArtikel;Menge\nCola 0,5;590\nBier 0,3;2824\n", "Artikel|Menge|",
+       "Stand: Mo, 01.01.2024"},
       // Titles may have values of their own, and spreadsheets pad them.
       {"Method;ICP;;\nDate;05.01.2024;;\n;;;\nid;Conc;Unit;Time\nx;1,5;mg/L;08:00\ny;2,5;mg/L;\n",
        "id|Conc|Unit|Time|", "Method ICP"},
