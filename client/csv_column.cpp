@@ -73,7 +73,8 @@ void DecimalCounts::Add(std::string_view decimals) {
   const auto count = static_cast<std::uint8_t>(std::min(decimals.size(), std::size_t{0xFE}));
   fewest = std::min(fewest, count);
   most = std::max(most, count);
-  if (decimals.ends_with('0')) padded = std::max(padded, count);
+  std::uint8_t& alike = decimals.ends_with('0') ? padded : exact;
+  alike = std::max(alike, count);
 }
 
 void CsvColumnStatistics::Count(const CsvField& field, std::uint64_t place) {
@@ -270,11 +271,15 @@ DecimalMarks::DecimalMarks(std::span<const CsvColumnStatistics> columns, char it
     hasCommas |= column.symbol == 0 && column.hasCommas;
     if (column.symbol == 0 && column.AreThousands()) thousands |= UnclearMarks(column);
   }
-  thousands &= ~all;
   if (separator == ',') required[0] = kPoint;
   arePointsAssumed = separator == ',' && all == kComma;
   hasBothMarks = all == (kPoint | kComma);
   if (required[0] != 0) usual = required[0];
+  for (const CsvColumnStatistics& column : columns) {
+    if (!column.ShowMark() || !IsMoney(column.symbol)) continue;
+    thousands |= UnclearMarks(column) & (OfMoney(column).mark == ',' ? kPoint : kComma);
+  }
+  thousands &= ~all;
 }
 
 DecimalMark DecimalMarks::Of(const CsvColumnStatistics& column) const {
@@ -295,7 +300,7 @@ DecimalMark DecimalMarks::Of(const CsvColumnStatistics& column) const {
   if (alike == kPoint) return {'.', !isAmount && (arePointsAssumed || (hasBothMarks && !column.needsComma))};
   if (IsMoney(column.symbol)) return OfMoney(column);
   // Percentages such as 3.375% have decimals.
-  if (usual == kComma && !(isAmount && column.hasUnclearPoints)) return {','};
+  if (usual == kComma && !(isAmount && column.hasUnclearPoints)) return {',', column.MayHavePoints()};
   if (usual == kPoint) return {'.', isAmount && column.hasCommas};
   const bool areCommas =
       separator == ';' && usual == 0 && !hasIndianGroups && !hasChapters && (hasCommas || column.hasCommas);

@@ -65,13 +65,14 @@ struct CsvFindings {
 
 // Numbers of decimals behind one of the marks.
 struct DecimalCounts {
-  // Of the number with the fewest, and of the longest one that ends with a zero.
-  std::uint8_t fewest = 0xFF, padded = 0, most = 0;
+  // Of the number with the fewest, and of the longest ones that end with a zero and with another digit.
+  std::uint8_t fewest = 0xFF, padded = 0, exact = 0, most = 0;
 
   void Add(std::string_view decimals);
   void Merge(const DecimalCounts& other) {
     fewest = std::min(fewest, other.fewest);
     padded = std::max(padded, other.padded);
+    exact = std::max(exact, other.exact);
     most = std::max(most, other.most);
   }
 };
@@ -197,6 +198,9 @@ struct CsvColumnStatistics : CsvFindings {
     return hasHundreds && !hasThousands && !needsPoint && !needsComma && hasUnclearPoints != hasCommas &&
            (hasCommas ? behindCommas : behindPoints).padded == 3;
   }
+  // Whether numbers with points such as 52.520 and 48.137 may have decimals even if amounts have decimal
+  // commas. 1.000 and 5.000 have thousands, and so has 1.234 beside 980.
+  bool MayHavePoints() const { return hasUnclearPoints && !hasHundreds && behindPoints.exact > 0; }
   // Whether they may be codes of accounts or chapters, such as 1.1 and 12.10.
   bool MayBeChapters() const {
     return needsPoint && !needsComma && !hasMeasures && symbol == 0 && behindPoints.fewest == 1 &&
@@ -249,8 +253,8 @@ struct DecimalMark {
 // commas are the separator, only columns with numbers such as 1.234,5 have: quoted 1,3 may be two answers.
 // Numbers such as 12.500 beside 980 show that all of that form in the file have thousands, unless others
 // require the point. Amounts have the mark that others in the same currency require, or else that of the file
-// if the currency usually has it, too. If not, three digits after a mark are thousands. Codes such as 1.1 in
-// the first column don't determine the mark.
+// if the currency usually has it, too. If not, three digits after a mark are thousands, also in numbers.
+// Codes such as 1.1 in the first column don't determine the mark.
 class DecimalMarks {
  public:
   DecimalMarks(std::span<const CsvColumnStatistics> columns, char itsSeparator, char itsWantedMark);
