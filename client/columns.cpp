@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "client/statistics.h"
+#include "host/api/missing.h"
 #include "request/action_codes.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
@@ -65,10 +67,21 @@ std::int64_t AskNumMissing(const ServerAddress& server, Selection rows, const st
   return AskNumRows(server, rows);
 }
 
-bool AreMostlyShares(const ServerAddress& server, const std::string& table, const Text& column) {
+double AskLargest(const ServerAddress& server, const std::string& table, const Text& column) {
+  const QJPLIM_VARINFO found = AskSummary(server, {table}, std::span(&column, 1)).at(0);
+  return IsMissing(found.max) ? 0 : std::max(-found.min, found.max);
+}
+
+double LargestShare(double percentage) { return std::max(1.0, 10 * percentage); }
+
+bool AreMostlyShares(const ServerAddress& server, const std::string& table, const Text& column,
+                     double percentage) {
   const Text value = GenerateNLiteral(column);
-  return 2 * AskNumRows(server, {table, U"abs(" + value + U") > 1"}) <=
-         AskNumRows(server, {table, U"not missing(" + value + U")"});
+  const auto countAbove = [&](double limit) {
+    return AskNumRows(server, {table, U"abs(" + value + U") > " + FromAscii(std::to_string(limit))});
+  };
+  const std::int64_t all = AskNumRows(server, {table, U"not missing(" + value + U")"});
+  return 2 * countAbove(1) <= all && 10 * countAbove(LargestShare(percentage)) <= all;
 }
 
 }  // namespace zolt

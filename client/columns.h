@@ -22,7 +22,15 @@ std::int64_t AskNumRows(const ServerAddress& server, const Selection& rows);
 // Number of these rows that have no value in one of the columns.
 std::int64_t AskNumMissing(const ServerAddress& server, Selection rows, const std::vector<Text>& columns);
 
-// Whether at least half of the values, if there are any, lie between -1 and 1, as 45% does.
-bool AreMostlyShares(const ServerAddress& server, const std::string& table, const Text& column);
+// The largest value without its sign, or 0 if there is none.
+double AskLargest(const ServerAddress& server, const std::string& table, const Text& column);
+
+// The largest number that may be a share beside percentages up to this one. 1.2 is 120% beside 45%, but
+// rather 1.2% beside 0.5%.
+double LargestShare(double percentage);
+// Whether the values may be shares beside percentages up to this one: at least half lie between -1 and 1, and
+// few are too large.
+bool AreMostlyShares(const ServerAddress& server, const std::string& table, const Text& column,
+                     double percentage);
 
 }  // namespace zolt

@@ -399,28 +399,30 @@ void FindDecimalMarks(const ServerAddress& server, const std::string& table, con
   }
 }
 
-// Refuses 21 beside 45%, which is 0.45, and 21% beside 45, unless the caller wants numbers. Columns that
-// other versions have loaded contain percentages such as 0.45, too, but don't say so.
+// Refuses 21 beside 45%, which is 0.45, and 21% beside 45. The caller may want numbers such as 0.21. Columns
+// that other versions have loaded contain percentages such as 0.45, too, but don't say so.
 void CheckPercentages(const ServerAddress& server, const std::string& table, const QJPLIM_COLINFO& column,
                       const CsvColumn& field) {
   const CsvColumnStatistics& its = field.fields;
   const bool isNumber = column.type == QJPLIM_COLINFO::kNumeric && DatesOf(column) == DateKind::None,
              arePercentages = IsPercentage(FieldText(column.formatName), column.formatDecimals);
-  if (!isNumber || column.offset < 0 || its.mustBeNumbers || its.ArePercentages() == arePercentages) return;
+  if (!isNumber || column.offset < 0 || its.ArePercentages() == arePercentages) return;
   if (!field.isNumeric || (arePercentages && !its.hasNonZeros)) return;
-  const std::string has = "Column \"" + field.name + "\" of the file contains ",
-                    option = "use --number " + ForShell(ForList(field.name)) + '.';
+  const Text name(FieldText(column.name));
+  const std::string has = "Column \"" + field.name + "\" of the file contains ";
   if (arePercentages) {
-    throw std::runtime_error(has +
-                             "numbers without the sign %, but that of the table percentages. If 21 means "
-                             "21%, write the sign in the file. If 0.21 does, " +
-                             option);
+    const bool mayBeShares = its.largest <= LargestShare(AskLargest(server, table, name));
+    if (its.mustBeNumbers && mayBeShares) return;
+    throw std::runtime_error(
+        has +
+        "numbers without the sign %, but that of the table percentages. If 21 means 21%, write the sign in "
+        "the file." +
+        (mayBeShares ? " If 0.21 does, use --number " + ForShell(ForList(field.name)) + '.' : ""));
   }
-  if (AreMostlyShares(server, table, Text(FieldText(column.name)))) return;
+  if (AreMostlyShares(server, table, name, its.largest / 100)) return;
   throw std::runtime_error(has +
-                           "percentages, but that of the table other numbers. If 21% means 21 there, "
-                           "leave out the sign in the file. If it means 0.21, " +
-                           option);
+                           "percentages, but that of the table other numbers. If 21% means 21 there, leave "
+                           "out the sign in the file. If it means 0.21, write that instead.");
 }
 
 // Gives a column of the file the type of the table's column.

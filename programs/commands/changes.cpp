@@ -116,14 +116,16 @@ void CheckPercentages(const ServerAddress& server, const std::string& added, con
     return IsPercentage(FieldText(its.record.formatName), its.record.formatDecimals);
   };
   if (arePercentages(column) == arePercentages(target)) return;
-  const auto& [its, other] = arePercentages(column) ? std::pair(&table, &target) : std::pair(&added, &column);
-  const Text name(FieldText(other->record.name));
-  if (AreMostlyShares(server, *its, name)) return;
+  std::pair percentages(added, Text(FieldText(column.record.name))),
+      numbers(table, Text(FieldText(target.record.name)));
+  if (arePercentages(target)) std::swap(percentages, numbers);
+  const auto& [its, name] = numbers;
+  if (AreMostlyShares(server, its, name, AskLargest(server, percentages.first, percentages.second))) return;
   const std::string program = Encode(GenerateNLiteral(name) + U" = " + GenerateNLiteral(name) + U" / 100");
   throw std::runtime_error('"' + WithoutControls(Encode(name)) + "\" contains percentages in " +
-                           (its == &table ? added : table) + ", where 21% is 0.21, but other numbers in " +
-                           *its + ". Nothing was changed. If these are percentages, write: zolt update " +
-                           ForShell(*its) + ' ' + WithoutControls(ForShell(program)));
+                           percentages.first + ", where 21% is 0.21, but other numbers in " + its +
+                           ". Nothing was changed. If these are percentages, write: zolt update " +
+                           ForShell(its) + ' ' + WithoutControls(ForShell(program)));
 }
 
 // Refuses tables with further columns, like files, and numbers for dates or percentages. Returns the columns

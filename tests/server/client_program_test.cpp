@@ -2597,24 +2597,35 @@ TEST_F(ClientProgram, KeepsTheSignOfPercentages) {
   const std::string mixed =
       "\"share\" contains percentages in t, where 21% is 0.21, but other numbers in plain. Nothing was "
       "changed. If these are percentages, write: zolt update plain 'share = share / 100'\n";
+  const std::string lacksSign =
+                        "Column \"share\" of the file contains numbers without the sign %, but that of the "
+                        "table percentages. If 21 means 21%, write the sign in the file.",
+                    hasSign =
+                        "Column \"share\" of the file contains percentages, but that of the table other "
+                        "numbers. If 21% means 21 there, leave out the sign in the file. If it means 0.21, "
+                        "write that instead.\n";
   const std::pair<std::string, std::string> kCases[] = {
-      {"t " + other,
-       "Column \"share\" of the file contains numbers without the sign %, but that of the table "
-       "percentages. If 21 means 21%, write the sign in the file. If 0.21 does, use --number "
-       "share.\n"},
-      {"plain " + file,
-       "Column \"share\" of the file contains percentages, but that of the table other "
-       "numbers. If 21% means 21 there, leave out the sign in the file. If it means 0.21, use "
-       "--number share.\n"},
+      {"t " + other, lacksSign + "\n"},
+      {"t " + other + " --number share", lacksSign + "\n"},
+      {"t " + saved, lacksSign + " If 0.21 does, use --number share.\n"},
+      {"plain " + file, hasSign},
+      {"plain " + file + " --number share", hasSign},
       {"t --from plain", mixed},
       {"plain --from t", mixed},
   };
   for (const auto& [arguments, refusal] : kCases) EXPECT_EQ(Run("zolt append " + arguments).text, refusal);
-  const std::vector<std::string> accepted{"t " + file, "t " + other + " --number share", "t --from old",
+  const std::vector<std::string> accepted{"t " + file, "t " + saved + " --number share", "t --from old",
                                           "old " + file, "old --from signs"};
   for (const std::string& arguments : accepted) {
     EXPECT_EQ(Run("zolt append " + arguments).exitCode, 0) << arguments;
   }
+  // 1.2 beside 1.2% isn't 120%.
+  Run("printf 'share\n1.2\n0.5\n' > " + other + "; zolt load " + other + " few");
+  Run("printf 'share\n1.2%%\n0.5%%\n' > " + saved + "; zolt load " + saved + " small");
+  for (const std::string& arguments : {"few --from small", "small --from few"})
+    EXPECT_THAT(Run("zolt append " + std::string(arguments)).text,
+                testing::HasSubstr("Nothing was changed."));
+  EXPECT_NE(Run("zolt append few " + saved).exitCode, 0);
   std::filesystem::remove(saved);
   std::filesystem::remove(other);
 }
