@@ -142,7 +142,8 @@ class NoteFinder {
     }
   }
 
-  // share < 5, and share = 21 in updates. But 1.01 is a limit of shares with a tolerance.
+  // share < 5, and share = 21 in updates, if no share reaches a quarter of it: 1.2 is correct beside 104%. So
+  // is 1.01 as a limit of shares with a tolerance.
   void NotePercentage(const Node& value, TextView constant) {
     constexpr double kLimit = 1.1;
     constexpr int kWidth = 15;  // hides rounding errors
@@ -150,10 +151,10 @@ class NoteFinder {
     const double number = TextToNumber(WithoutQuotes(constant)).value_or(0);
     if (!column || !column->isPercentage || !(std::abs(number) >= kLimit)) return;
     const Text share = FromAscii(NumberToText(number / 100, kWidth)),
-               limit = FromAscii(NumberToText(std::abs(number), kWidth));
+               near = FromAscii(NumberToText(std::abs(number) / 4, kWidth));
     notes.push_back({Note::NoRow,
                      column->name + U" contains percentages, where 5% is 0.05." + Instead(share, constant),
-                     U"abs(" + NameLiteral(column->name) + U") >= " + limit, true});
+                     U"abs(" + NameLiteral(column->name) + U") >= " + near, true});
   }
 
   // at <= '2024-03-31' and at in ('2024-03-31'), which leave out nearly all of this day
