@@ -209,13 +209,13 @@ class RunningLine {
 struct Found {
   std::vector<std::string> headings;
   std::vector<const QJTabColumn*> columns;
-  std::vector<Text> values;  // the source column if results are values of it, such as the maximum; empty for
-                             // counts and sums
+  std::vector<Text> values;  // the source column if results are values of it, such as the maximum, or
+                             // percentages, too; empty for counts and other sums
   std::vector<int> digits;
 };
 
 Found ChooseColumns(const AggregateArguments& arguments, const AggregateRequest& request,
-                    const std::vector<QJTable>& tables) {
+                    const DateColumns& dates, const std::vector<QJTable>& tables) {
   Found found;
   const std::size_t keyCount = arguments.by.size() + !arguments.time.empty();
   for (const QJTable& table : tables) CheckShape(table, {'t' + std::string(keyCount, '.') + 't'});
@@ -258,7 +258,8 @@ Found ChooseColumns(const AggregateArguments& arguments, const AggregateRequest&
     found.headings.push_back(arguments.statistics[i]);
     found.columns.push_back(&*column);
     const bool isValue = aggregator && aggregator->valueRelation != ValueRelation::None;
-    found.values.push_back(isValue ? name : Text());
+    const bool isPercentage = HasUnit(code) && dates.ArePercentages(name);
+    found.values.push_back(isValue || isPercentage ? name : Text());
     const bool isRounded = !isValue || code == aggregator::mean;
     found.digits.push_back(isRounded ? kAsNeeded : kAllDigits);
   }
@@ -373,7 +374,7 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
       return SaveResult(server, made, arguments->made);
     }
     const std::vector<QJTable> tables = AskAggregates(server, rows, request);
-    const Found found = ChooseColumns(*arguments, request, tables);
+    const Found found = ChooseColumns(*arguments, request, dates, tables);
     Print(found, dates, {server, arguments->table, arguments->by}, tables.front().Rows(),
           arguments->by.size(), !arguments->time.empty() && TextTable::IsForPeople());
   });

@@ -76,6 +76,10 @@ std::string ConvertTexts(const std::string& table, const std::vector<ColumnInfo>
   return "zolt columns " + ForShell(table) + ' ' + WithoutControls(ForShell(program));
 }
 
+bool HasUnit(std::uint32_t statistic) {
+  return (statistic & (aggregator::sum | aggregator::std | aggregator::stdErr)) != 0;
+}
+
 ColumnStatistic::ColumnStatistic(const std::string& word, const DateColumns& columns, const char* usual)
     : name(word), how(usual) {
   const SuffixedColumn taken(word, columns);
@@ -106,6 +110,7 @@ void ColumnStatistic::Check(const ServerAddress& server, const std::string& tabl
 
 NumberCell ColumnStatistic::Show(double value, const DateColumns& dates) const {
   const ValueRelation valueRelation = ValueRelationOf(statistic);
+  if (HasUnit(static_cast<std::uint32_t>(statistic))) return dates.ShowSize(Decode(name), value);
   if (valueRelation == ValueRelation::None) return NumberText(value);
   return dates.Show(Decode(name), value, valueRelation == ValueRelation::Value ? kAllDigits : kAsNeeded);
 }

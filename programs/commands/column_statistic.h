@@ -29,6 +29,9 @@ struct ColumnStatistic {
   std::int32_t statistic;  // code in requests
 };
 
+// Whether a statistic isn't comparable with the values, but has their unit, such as a sum.
+bool HasUnit(std::uint32_t statistic);
+
 // The command that adds a column with the numbers of texts, whose name replaces theirs in `column`.
 std::string ConvertTexts(const std::string& table, const std::vector<ColumnInfo>& columns, Text& column);
 

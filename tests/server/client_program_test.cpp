@@ -2580,6 +2580,8 @@ TEST_F(ClientProgram, KeepsTheSignOfPercentages) {
   Run("printf 'n,share\n1,150%%\n2,1%%\n' > " + other + "; zolt load " + other + " growth");
   EXPECT_EQ(Run("zolt count growth --where 'share > 1.2'").text, "1\n");
   EXPECT_EQ(Run("zolt update growth 'share = 2' --where 'share > 1.8'").exitCode, 0);  // a correct limit
+  EXPECT_THAT(Run("zolt aggregate growth share:mean share:std share:cv").text,
+              testing::HasSubstr("75.5%   105.359%   139.548"));
   // Also calculated ones with all digits.
   Run("zolt update t 'share = share / 3' --where 'n < 5'");
   Run("zolt update t 'share = share / 1000000000000' --where 'n = 4'");
