@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdint>
 #include <cstring>
 #include <stdexcept>
@@ -433,6 +434,23 @@ void CsvFile::FindTypes() {
         columns[i].isNumeric ? std::nullopt : all[i].FindOddField(fieldSeparator.separator, wantedMark);
     columns[i].oddText = odd ? DescribeText(*odd) : "";
   }
+}
+
+std::vector<double> CsvFile::FindUnclearNumbers(const CsvColumn& column) const {
+  std::vector<double> found;
+  CsvColumn other = column;
+  other.decimalMark = column.decimalMark == '.' ? ',' : '.';
+  const auto add = [&](std::size_t its, const CsvField& field) {
+    if (&columns[its] != &column) return;
+    const double value = std::abs(column.ReadValue(field.text).value_or(kMissing)),
+                 second = std::abs(other.ReadValue(field.text).value_or(kMissing));
+    if (value < second || second < value) found.push_back(std::min(value, second));
+  };
+  for (const Chunk& chunk : chunks) {
+    if (!found.empty()) break;
+    ReadRows(chunk, file.Read(chunk.begin, chunk.length), add, [](std::size_t, const CsvField&) {});
+  }
+  return found;
 }
 
 // Throws for values that an existing column can't store.

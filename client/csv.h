@@ -57,6 +57,8 @@ class CsvFile {
   // Determines the types from the fields, except those that are known. To be called again if the caller has
   // decided that some columns are texts, as these don't determine the decimal mark.
   void FindTypes();
+  // The first numbers such as 24,560 of a column that may be 24.56 or 24560: the smaller ones.
+  std::vector<double> FindUnclearNumbers(const CsvColumn& column) const;
   std::int64_t RowCount() const { return rowCount; }
   std::int64_t ShortRowCount() const { return shortRowCount; }  // with fewer fields than there are columns
   const std::string& FirstShortRow() const { return firstShortRow; }  // "line 17"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <condition_variable>
 #include <map>
 #include <mutex>
@@ -363,40 +364,61 @@ class TableColumns {
 
 DateKind DatesOf(const QJPLIM_COLINFO& column) { return DatesOfFormat(FieldText(column.formatName)); }
 
-// If the file doesn't determine a decimal mark, the values of the table tell whether 12,5 and 1,250 or 1.250
-// have decimals. With three digits, most must have three. If fewer have, but small values with more than two
-// decimals are more frequent than large values, these are measurements, and the mark stays that of the file.
-void FindDecimalMarks(const ServerAddress& server, const std::string& table, const TableColumns& columns,
-                      std::span<CsvColumn> fields) {
+// The decimal mark with which a column has numbers like those of the table. 0: the table doesn't tell.
+char FindDecimalMark(const ServerAddress& server, const std::string& table, const Text& column,
+                     const CsvFile& file, const CsvColumn& field) {
+  const CsvColumnStatistics& its = field.fields;
+  const Text size = U"abs(" + column + U")", rounded = column + U" eq round(" + column;
+  const auto count = [&](const Text& condition) {
+    return AskNumRows(server, {table, size + U" > 0" + condition});
+  };
+  if (its.needsComma) return count(U" and " + column + U" ne int(" + column + U")") > 0 ? ',' : '\0';  // 12,5
+  const std::int64_t rows = count({});
+  const bool haveThreeDecimals =
+      rows > 0 && 2 * count(U" and " + rounded + U", 0.001) and not (" + rounded + U", 0.01))") >= rows;
+  if (!field.isMarkAssumed) return haveThreeDecimals ? ',' : '\0';
+  std::vector<double> numbers = file.FindUnclearNumbers(field);
+  if (rows == 0 || numbers.empty()) return 0;
+  // 24.56 is nearer to 25 than 24560 is. If the table has smaller and larger numbers, their decimals count.
+  std::ranges::sort(numbers);
+  const double middle = numbers[numbers.size() / 2] * std::sqrt(1000);
+  const std::int64_t larger = count(U" and " + size + U" > " + FromAscii(NumberToText(middle, 24)));
+  const bool areMixed = larger > 0 && larger < rows, areDecimals = areMixed ? haveThreeDecimals : larger == 0,
+             areWhole = std::ranges::all_of(numbers, [](double each) { return each == std::trunc(each); });
+  // 12.500 € and 12.500 beside 980 are rather thousands, but several numbers such as 12.000 rather aren't.
+  const bool areDoubtful =
+      areDecimals ? its.AreThousands() || (its.symbol != 0 && !its.ArePercentages()) : areMixed && areWhole;
+  if (areDoubtful && !haveThreeDecimals) return 0;
+  return areDecimals == its.hasCommas ? ',' : '.';
+}
+
+// If the file leaves its decimal mark open, the table tells it. Returns the last mark that it tells, or 0.
+char FindDecimalMarks(const ServerAddress& server, const std::string& table, const TableColumns& columns,
+                      CsvFile& file) {
+  const std::span<CsvColumn> fields = file.Columns();
   const bool hasPoints = std::ranges::any_of(fields, &CsvColumnStatistics::RequirePoints, &CsvColumn::fields);
+  char found = 0;
   for (std::size_t i = 0; i < fields.size(); ++i) {
-    const QJPLIM_COLINFO& column = columns[i];
-    const CsvColumnStatistics& its = fields[i].fields;
-    const bool isNumber = column.type == QJPLIM_COLINFO::kNumeric && DatesOf(column) == DateKind::None,
-               isUnclear =
-                   fields[i].isMarkAssumed && its.symbol == 0 && its.hasCommas != its.hasUnclearPoints;
-    if (!isNumber || column.offset < 0 || !(isUnclear || (!hasPoints && fields[i].MayHaveCommas()))) continue;
-    const Text name = GenerateNLiteral(FieldText(column.name));
-    const auto count = [&](const Text& condition) {
-      return AskNumRows(server, {table, U"not missing(" + name + U") and " + condition});
-    };
-    const std::int64_t rows = count(U"1");
-    const bool isClear = its.needsComma,
-               hasDecimals = rows > 0 && count(name + U" ne int(" + name + U")") > 0;
-    if (rows == 0 || (!hasDecimals && (isClear || !isUnclear))) continue;
-    const Text haveThree =
-        name + U" ne round(" + name + U", 0.01) and " + name + U" eq round(" + name + U", 0.001)";
-    const bool isDecimal = isClear || (hasDecimals && 2 * count(haveThree) > rows);
-    const Text isLarge = U"abs(" + name + U") >= 1000";
-    const bool areMeasured =
-        !isDecimal && hasDecimals &&
-        count(name + U" ne round(" + name + U", 0.01) and not (" + isLarge + U")") > count(isLarge);
-    if (areMeasured) {
-      fields[i].SetType(its, {fields[i].decimalMark, true});
-      continue;
-    }
-    fields[i].SetType(its, {isDecimal == its.hasCommas ? ',' : '.', !isClear});
+    CsvColumn& field = fields[i];
+    const bool isOpen = field.isMarkAssumed || (!hasPoints && field.MayHaveCommas());
+    if (!isOpen || field.fields.mustBeTexts || DatesOf(columns[i]) != DateKind::None) continue;
+    const char mark =
+        FindDecimalMark(server, table, GenerateNLiteral(FieldText(columns[i].name)), file, field);
+    if (mark != 0) field.SetType(CsvColumnStatistics(field.fields), {found = mark});
   }
+  return found;
+}
+
+// Refuses numbers such as 24,560 if neither the file nor the table tells what they mean.
+void CheckDecimalMark(const CsvFile& file, const CsvColumn& column) {
+  if (!column.isNumeric || !column.isMarkAssumed) return;
+  const std::vector<double> numbers = file.FindUnclearNumbers(column);
+  if (numbers.empty()) return;
+  std::string meanings[] = {NumberToText(numbers[0], 12), NumberToText(1000 * numbers[0], 12)};
+  if (!column.fields.hasCommas) std::swap(meanings[0], meanings[1]);
+  throw std::runtime_error("The decimal mark in column \"" + column.name + "\" is ambiguous. To read " +
+                           meanings[0] + ", use --decimal ','. To read " + meanings[1] +
+                           ", use --decimal '.'.");
 }
 
 // Refuses 21 beside 45%, which is 0.45, and 21% beside 45. The caller may want numbers such as 0.21. Columns
@@ -488,7 +510,8 @@ LoadedFile AppendRows(const ServerAddress& server, const std::string& path, cons
   for (std::size_t i = 0; i < fields.size(); ++i)
     fields[i].fields.mustBeTexts = columns[i].type != QJPLIM_COLINFO::kNumeric && columns[i].length > 0;
   SetTypes(reader.File(), options);
-  if (options.decimalMark == 0) FindDecimalMarks(server, table, columns, fields);
+  const char mark = options.decimalMark != 0 ? options.decimalMark
+                                             : FindDecimalMarks(server, table, columns, reader.File());
   for (std::size_t i = 0; i < fields.size(); ++i) CheckPercentages(server, table, columns[i], fields[i]);
   AppendedRows rows(columns, fields, AskEncoding(server, table));
   rows.format.isPadded = IsMostlyPadding(reader.File(), static_cast<std::size_t>(rows.format.rowLength));
@@ -496,11 +519,12 @@ LoadedFile AppendRows(const ServerAddress& server, const std::string& path, cons
   for (std::size_t i = 0; i < fields.size(); ++i) {
     if (fields[i].isIgnored) computed.emplace_back(FieldText(columns[i].name));
   }
-  if (check && !computed.empty()) check(computed);
+  if (check && !computed.empty()) check(computed, mark);
   TableAppend target(server, table, rows.format);
   for (std::size_t i = 0, next = 0; i < fields.size(); ++i) {
     if (fields[i].isIgnored) continue;
     if (!rows.format.otherFormats[next].empty() && !target.IsUntyped(next)) ReadAs(columns[i], fields[i]);
+    CheckDecimalMark(reader.File(), fields[i]);
     ++next;
   }
   const bool compresses = target.TakesStreams();

@@ -76,9 +76,10 @@ LoadedFile LoadCsvInParallel(Communicator& grid, const ServerAddress& server, co
 
 // Appends the rows of a file to a table with the same column names: all or none. The table enlarges its text
 // columns if needed, and columns without values get the type of the new ones. Of the options only those about
-// dates, numbers and the decimal mark are used. Values of computed columns are left out, unless `check`
-// throws, which gets the names of these columns in the table.
-using CheckComputedColumns = std::function<void(const std::vector<Text>& computed)>;
+// dates, numbers and the decimal mark are used; if the file leaves this mark open, the table tells it. Values
+// of computed columns are left out, unless `check` throws, which gets the names of these columns in the table
+// and the decimal mark, or 0 if the file determines it.
+using CheckComputedColumns = std::function<void(const std::vector<Text>& computed, char decimalMark)>;
 LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table,
                      const LoadOptions& options = {}, const CheckComputedColumns& check = {});
 

@@ -126,7 +126,7 @@ void PrintGaps(const std::string& table, const LoadedFile& loaded) {
        "Texts don't sort times such as 59.40 and 1:00.32, 8:15 AM and 1:45 PM, or 38:15 and 101:00, in");
   if (!loaded.lostZeros.empty()) {
     std::fprintf(stderr,
-                 "Numbers such as 3.10 were read as 3.1. To keep codes, load the table with --text %s.\n",
+                 "Numbers such as 3.10 were read as 3.1. If they are codes, load the table with --text %s.\n",
                  WithoutControls(ForShell(JoinList(loaded.lostZeros))).c_str());
   }
   if (!loaded.compactDates.empty()) {

@@ -61,7 +61,7 @@ TEST_F(Imports, AppendTheSameFilesAsLoad) {
       {"rate\n11.5\n", "rate\n11.2034\n", "added", "rate\n11.5\n11.2034\n"},
       {"phone\n12345\n", "phone\n+4930123456\n", "the leading plus would be lost", nullptr},
       {"price\n1\n", "price\n12.500 €\n",
-       "a comma was assumed in price.\nTo read decimal points, use --decimal '.'.\n", "price\n1\n12500\n"},
+       "To read 12500, use --decimal ','. To read 12.5, use --decimal '.'.\n", nullptr},
       {"day\n2024-05-01\n", "day\n1/15/24\n", "Use --date day:mdy.", nullptr},
       {"n\n1\n", "n\nx\n",
        "but that of the table numbers. To read numbers, use --number n. To keep texts, load the table with "
@@ -112,6 +112,7 @@ TEST_F(Imports, AppendNoOtherValuesToComputedColumns) {
       {"n,twice\n2,4\n", "zolt append t more.csv", "2,,4\n"},
       {"n,twice\n2,99\n", "zolt append t more.csv", ""},
       {"n,twice\n2,\n", "zolt append t more.csv", ""},
+      {"n;twice\n2,125;4,250\n", "zolt append t more.csv", "2.125,,4.25\n"},
       {"n,twice\n2,four\n", "zolt append t more.csv", ""},
       {"n,city\n3,Oslo\n", "zolt append t more.csv", "3,Oslo,6\n"},
       {"", other + "99'; zolt append t --from other --move", ""},

@@ -27,6 +27,19 @@ class LoadTest : public ServerTest {
     std::ofstream(path) << text;
     const std::string name = "T" + std::to_string(++tables);
     LoadCsv(address, path, name, {}, options);
+    return Find(name);
+  }
+  // Appends a file. Returns the changed table, or null if the file is refused.
+  SharedTable Append(const ServerTable& table, const std::string& text) {
+    std::ofstream(path) << text;
+    try {
+      AppendCsv(address, path, table.name);
+    } catch (const std::runtime_error&) {
+      return nullptr;
+    }
+    return Find(table.name);
+  }
+  SharedTable Find(const std::string& name) {
     SharedTable table;
     EXPECT_TRUE(server->Instance().Data<LoadedTables>().list.Find(name, table).Ok());
     return table;
@@ -355,11 +368,7 @@ TEST_F(LoadTest, KeepsTextsThatLookLikeMissingValues) {
 
 TEST_F(LoadTest, ColumnsOfMissingValuesGetTheirTypeLater) {
   const SharedTable first = Load("a,n\nNA,1\n,2\nNA,3\n");
-  std::ofstream(path) << "a,n\n$1.5,4\n";
-  AppendCsv(address, path, first->name);
-  SharedTable table;
-  ASSERT_TRUE(server->Instance().Data<LoadedTables>().list.Find(first->name, table).Ok());
-  EXPECT_THAT(RowTexts(*table), ElementsAre(".|1|", ".|2|", ".|3|", "1.5|4|"));
+  EXPECT_THAT(RowTexts(*Append(*first, "a,n\n$1.5,4\n")), ElementsAre(".|1|", ".|2|", ".|3|", "1.5|4|"));
 }
 
 // If all have the same sign.
@@ -512,7 +521,6 @@ TEST_F(LoadTest, TheLastRowMayDecideAboutTheType) {
 TEST_F(LoadTest, AppendsToNumbers) {
   const struct {
     const char *first, *second, *rows;
-    const char* assumed = "";  // decimal mark
   } cases[] = {
       {"1", "$5", "1|5|"},
       {"$1", "5", "1|5|"},
@@ -520,48 +528,48 @@ TEST_F(LoadTest, AppendsToNumbers) {
       {"x", "$5", "x |$5|"},
       {"1", "$5\n7", ""},
       // Quoted commas are decimal marks if the numbers of the table have as many decimals.
-      {"\"1.234,567\"\n\"12,250\"\n\"3,125\"", "\"310,125\"", "1234.567|12.25|3.125|310.125|", ","},
+      {"\"1.234,567\"\n\"12,250\"\n\"3,125\"", "\"310,125\"", "1234.567|12.25|3.125|310.125|"},
       {"\"1.234,50\"", "\"310,12\"", "1234.5|310.12|"},
       {"12.125", "\"1,250\"\n0.5", "12.125|1250|0.5|"},
-      {"12.125\n7\n8", "\"1,250\"", "12.125|7|8|1250|", "."},
-      {"99.95\n7.25", "\"1,250\"", "99.95|7.25|1250|", "."},
-      {"1201.3125\n12.0625", "\"1,250\"", "1201.3125|12.0625|1250|", "."},
+      {"12.125\n7\n8", "\"1,250\"", "12.125|7|8|1250|"},
+      {"99.95\n7.25", "\"1,250\"", "99.95|7.25|1250|"},
       {"12.5\n7\n8", "\"1,5\"", "12.5|7|8|1.5|"},
       {"12", "\"1,250\"", "12|1250|"},
       {"12\n.A", "\"1,5\"", ""},  // may be two answers
   };
-  for (const auto& [first, second, rows, assumed] : cases) {
+  for (const auto& [first, second, rows] : cases) {
     const SharedTable table = Load("v\n" + std::string(first) + '\n');
-    std::ofstream(path) << "v\n" << second << '\n';
-    std::string found, marks;
-    try {
-      for (const auto& [mark, columns] : AppendCsv(address, path, table->name).unclearMarks) marks += mark;
-      SharedTable now;
-      EXPECT_TRUE(server->Instance().Data<LoadedTables>().list.Find(table->name, now).Ok());
+    std::string found;
+    if (const SharedTable now = Append(*table, "v\n" + std::string(second) + '\n')) {
       for (const std::string& row : RowTexts(*now)) found += row;
-    } catch (const std::runtime_error&) {
     }
     EXPECT_EQ(found, rows) << first << ' ' << second;
-    EXPECT_EQ(marks, assumed) << first << ' ' << second;
   }
 }
 
-// Four significant digits of measurements have three decimals below 10, so the mark is that of the file,
-// unless the table rather has thousands.
-TEST_F(LoadTest, AppendsMeasurements) {
-  const std::pair<const char*, const char*> cases[] = {{"1,5;2,25;0,1234;31,25", "1.234|"},
-                                                       {"1,5;2,25;12,50;31,25", "1234|"},
-                                                       {"1,5;2345;0,1234;1250", "1234|"}};
-  for (const auto& [first, last] : cases) {
-    std::string text = "v;c\na;" + std::string(first) + '\n';
-    for (std::size_t at = 6; (at = text.find(';', at + 1)) != text.npos;)
-      text.replace(at, 1, "\na;"), at += 2;
-    const SharedTable table = Load(text);
-    std::ofstream(path) << "v;c\na;1,234\n";
-    EXPECT_THAT(AppendCsv(address, path, table->name).unclearMarks, testing::SizeIs(1)) << first;
-    SharedTable now;
-    ASSERT_TRUE(server->Instance().Data<LoadedTables>().list.Find(table->name, now).Ok());
-    EXPECT_EQ(RowTexts(*now).back(), "a|" + std::string(last)) << first;
+// If the file leaves the decimal mark open, its numbers are near to those of the table.
+TEST_F(LoadTest, AppendsNumbersNearToOthers) {
+  const std::string refused = "refused";
+  const struct {
+    const char *first, *second;
+    std::string last;
+  } cases[] = {
+      {";24,560\n;25,120", ";24,560", "|24.56|"},
+      {";25", ";24,560", "|24.56|"},
+      {";18000", ";24,560", "|24560|"},
+      {";120.000\n;85.000", ";130.000", "|130|"},
+      {";0,875 €", ";1,951 €", "|1.951|"},
+      // If there are smaller and larger ones, some have three decimals.
+      {";0,1234\n;1,5\n;2345", ";1,234", "|1234|"},
+      {";0,125\n;1250,375", ";1,234", "|1.234|"},
+      {";5\n;50000", ";120.000", refused},
+      {";5", ";980\n;1.250", refused},
+      {"", ";24,560", refused},
+  };
+  for (const auto& [first, second, last] : cases) {
+    const SharedTable table = Load("n;v\n" + std::string(first) + '\n'),
+                      now = Append(*table, "n;v\n" + std::string(second) + '\n');
+    EXPECT_THAT(now ? RowTexts(*now).back() : refused, testing::EndsWith(last)) << first << ' ' << second;
   }
 }
 
@@ -571,21 +579,14 @@ TEST_F(LoadTest, TextsHaveNoDecimalMark) {
   EXPECT_THAT(RowTexts(*Load(text)), ElementsAre("3.1|12,5|", "2019.5|7,25|"));
   const SharedTable table = Load(text, {.texts = {"k"}});
   EXPECT_THAT(RowTexts(*table), ElementsAre("3.1   |12.5|", "2019.5|7.25|"));
-  std::ofstream(path) << "k;v\n2020.5;8,5\n";
-  AppendCsv(address, path, table->name);
-  SharedTable now;
-  ASSERT_TRUE(server->Instance().Data<LoadedTables>().list.Find(table->name, now).Ok());
-  EXPECT_EQ(RowTexts(*now).back(), "2020.5|8.5|");
+  EXPECT_EQ(RowTexts(*Append(*table, "k;v\n2020.5;8,5\n")).back(), "2020.5|8.5|");
 }
 
 // If no number of the file determines the mark, those of each column of the table do.
 TEST_F(LoadTest, AppendsToColumnsWithDifferentMarks) {
   const SharedTable table = Load("a;b;c\n1;4,067;4.754\n2;4,123;5.200\n");
-  std::ofstream(path) << "a;b;c\n;4.067;4,754\n";
-  AppendCsv(address, path, table->name);
-  SharedTable now;
-  ASSERT_TRUE(server->Instance().Data<LoadedTables>().list.Find(table->name, now).Ok());
-  EXPECT_THAT(RowTexts(*now), ElementsAre("1|4.067|4754|", "2|4.123|5200|", ".|4.067|4754|"));
+  EXPECT_THAT(RowTexts(*Append(*table, "a;b;c\n;4.067;4,754\n")),
+              ElementsAre("1|4.067|4754|", "2|4.123|5200|", ".|4.067|4754|"));
 }
 
 TEST_F(LoadTest, KeepsLongIntegersDistinct) {
