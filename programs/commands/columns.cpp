@@ -13,6 +13,7 @@
 #include "programs/commands/predictions.h"
 #include "programs/commands/row_notes.h"
 #include "programs/commands/text_table.h"
+#include "row_language/checks/analyzed_text.h"
 #include "row_language/lexer.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
@@ -21,17 +22,23 @@
 namespace zolt {
 namespace {
 
-// The variable that the first assignment of a program sets. Empty if the program begins with something else.
-Text NameIn(TextView program) {
+// The variable with whose assignment a program begins, or the only one that it assigns. Otherwise empty.
+Text NameIn(const SourceText& program) {
   using programs::Token;
   try {
-    const programs::Lexer lexer(program);
+    const programs::Lexer lexer(program.text);
     const Token& first = lexer.Current();
     const bool isName = first.kind == Token::Name || first.kind == Token::QuotedName;
-    return isName && lexer.Peek().Is("=") ? first.text : Text();
+    if (isName && lexer.Peek().Is("=")) return first.text;
   } catch (const programs::CompileError&) {  // the server reports it
     return {};
   }
+  const programs::AnalyzedText analysis(program);
+  const auto symbolOf = [](const programs::NodePair& assignment) { return assignment.first->symbol; };
+  const std::vector<programs::NodePair>& all = analysis.Assignments();
+  const programs::Symbol* const symbol = all.empty() ? nullptr : symbolOf(all[0]);
+  const bool isOnly = symbol && std::ranges::count(all, symbol, symbolOf) == std::ssize(all);
+  return isOnly ? symbol->name : Text();
 }
 
 // Appends a formula that uses the old values of its column to the old formula.
@@ -75,15 +82,15 @@ void CheckIsFree(const ServerAddress& server, const std::string& table, const Te
 // Adds a computed column, or replaces it. The new formula may use the old values: r = r * 2.
 void Compute(const ServerAddress& server, const std::string& table, const Text& program, Text name) {
   std::vector<KnownColumn> columns = DateColumns(server, table).All();
+  const Transcoder& encoding =  // ASCII texts are identical in all
+      IsAscii(Encode(program)) ? *CreateTranscoder(kUtf8) : AskEncoding(server, table);
   if (name.empty()) {
-    Text own = program;
-    LeaveOutFormulas(own, columns);
+    SourceText own{program, Purpose::Program, columns, encoding};
+    LeaveOutFormulas(own.text, columns);
     name = NameIn(own);
   }
   const auto isOther = [&](const KnownColumn& column) { return !IsSameName(column.name, name); };
   const auto old = std::ranges::stable_partition(columns, isOther).begin();
-  const Transcoder& encoding =  // ASCII texts are identical in all
-      IsAscii(Encode(program)) ? *CreateTranscoder(kUtf8) : AskEncoding(server, table);
   SourceText formula{program, Purpose::Program, {columns.begin(), old}, encoding};
   const OldValues use = old == columns.end() ? OldValues::Unused : FindUseOfOldValues(formula, *old);
   SourceText checked = formula;
