@@ -108,6 +108,20 @@ void CheckNumbers(const ServerAddress& server, const Selection& added, const Tex
                            ". Nothing was changed.");
 }
 
+// A program that divides 21 and 4.1 by 100. The result is only equal to 0.041 if it is rounded.
+Text DivideBy100(const ServerAddress& server, const std::string& table, const Text& column) {
+  constexpr std::size_t kLongest = 10;
+  Text unit = U"1";  // of all values
+  const auto hasOthers = [&] {
+    return AskNumRows(server, {table, U"not missing(" + column + U") and " + column + U" ne round(" + column +
+                                          U", " + unit + U")"}) > 0;
+  };
+  while (unit.size() < kLongest && hasOthers()) unit = unit == U"1" ? U"0.1" : U"0.0" + unit.substr(2);
+  const Text share = column + U" / 100";
+  const bool isExact = unit == U"1" || unit.size() == kLongest;
+  return column + U" = " + (isExact ? share : U"round(" + share + U", 0.00" + unit.substr(2) + U")");
+}
+
 // Refuses to mix percentages such as 45%, which is 0.45, with numbers such as 21. Tables of other versions
 // have percentages, too, but don't say so.
 void CheckPercentages(const ServerAddress& server, const std::string& added, const ColumnInfo& column,
@@ -121,7 +135,7 @@ void CheckPercentages(const ServerAddress& server, const std::string& added, con
   if (arePercentages(target)) std::swap(percentages, numbers);
   const auto& [its, name] = numbers;
   if (AreMostlyShares(server, its, name, AskLargest(server, percentages.first, percentages.second))) return;
-  const std::string program = Encode(GenerateNLiteral(name) + U" = " + GenerateNLiteral(name) + U" / 100");
+  const std::string program = Encode(DivideBy100(server, its, GenerateNLiteral(name)));
   throw std::runtime_error('"' + WithoutControls(Encode(name)) + "\" contains percentages in " +
                            percentages.first + ", where 21% is 0.21, but other numbers in " + its +
                            ". Nothing was changed. If these are percentages, write: zolt update " +

@@ -2617,6 +2617,11 @@ TEST_F(ClientProgram, KeepsTheSignOfPercentages) {
       {"plain --from t", mixed},
   };
   for (const auto& [arguments, refusal] : kCases) EXPECT_EQ(Run("zolt append " + arguments).text, refusal);
+  // After the advice, 4.1 is equal to 0.041.
+  Run("printf 'n,share\n1,4.1\n2,57.25\n' > " + other + "; zolt load " + other + " exact");
+  const std::string advice = Run("zolt append t --from exact").text;
+  Run(advice.substr(std::min(advice.find("zolt update"), advice.size())));
+  EXPECT_EQ(Run("zolt count exact --where 'share in (0.041, 0.5725)'").text, "2\n");
   const std::vector<std::string> accepted{"t " + file, "t " + saved + " --number share", "t --from old",
                                           "old " + file, "old --from signs"};
   for (const std::string& arguments : accepted) {
