@@ -23,7 +23,7 @@ struct Outlier {
 };
 
 // Returns the values from known[k] on that are far from those before and after. Several ones, at most
-// `longest`, must be much lower than the value before and the usual one, and may also end the series.
+// `longest`, must be much lower than the value before and the usual one.
 std::optional<Outlier> OutlierAt(std::span<const double> values, std::span<const std::size_t> known,
                                  std::size_t k, std::size_t longest, double usual) {
   constexpr double kLow = 2.0 / 3, kReturned = 0.4;  // of these values, and of the first step
@@ -35,10 +35,9 @@ std::optional<Outlier> OutlierAt(std::span<const double> values, std::span<const
   while (next < known.size() && next - k <= longest && (first - values[known[next]]) / step <= kReturned)
     sum += values[known[next++]];
   const std::size_t count = next - k;
-  const bool isLast = next == known.size();
-  if (count > longest || (isLast && count == 1)) return {};  // a new level may begin
-  const double mean = sum / static_cast<double>(count), after = isLast ? before : values[known[next]];
-  return Outlier{known[k], isLast ? values.size() : known[next],
+  if (count > longest || next == known.size()) return {};  // a new level may begin
+  const double mean = sum / static_cast<double>(count), after = values[known[next]];
+  return Outlier{known[k], known[next],
                  mean - (step < 0 ? std::min(before, after) : std::max(before, after))};
 }
 
@@ -68,48 +67,90 @@ bool ComesAgain(std::span<const double> values, const Outlier& outlier, std::siz
   return !isKnown;
 }
 
-// The mean of the values other than 0, or missing.
-double MeanOfActive(std::span<const double> values) {
-  double sum = 0, count = 0;
-  for (const double value : values) {
-    if (std::isfinite(value) && value != 0) sum += value, ++count;
+// Successive values near 0 beside the usual ones.
+struct Closure {
+  std::size_t begin = 0, end = 0;
+  double known = 0;
+};
+constexpr double kNearZero = 0.25;  // of the usual value; what falls to a half may stay there
+
+// Divides values by the usual ones at their steps of the season. Missing where these are nearly 0, too.
+std::vector<double> SharesOfUsual(std::span<const double> values, std::size_t season) {
+  constexpr double kSlack = 0.1;
+  std::vector<double> all;
+  std::vector<std::vector<double>> ofSteps(season);
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (!std::isfinite(values[i]) || values[i] == 0) continue;
+    all.push_back(values[i]);
+    ofSteps[i % season].push_back(values[i]);
   }
-  return count > 0 ? sum / count : kMissing;
+  std::vector<double> shares(values.size(), kMissing);
+  if (all.empty()) return shares;
+  const double usual = MiddleOf(std::move(all));
+  for (std::size_t step = 0; step < season; ++step) {
+    const double here = ofSteps[step].size() > 1 ? MiddleOf(std::move(ofSteps[step])) : usual;
+    if (!(here > kSlack * usual)) continue;
+    for (std::size_t i = step; i < values.size(); i += season) {
+      if (std::isfinite(values[i])) shares[i] = values[i] / here;
+    }
+  }
+  return shares;
+}
+
+std::vector<Closure> FindNearZero(std::span<const double> shares) {
+  std::vector<Closure> found;
+  bool wasNear = false;
+  for (std::size_t i = 0; i < shares.size(); ++i) {
+    if (IsMissing(shares[i])) continue;
+    const bool isNear = shares[i] <= kNearZero;
+    if (isNear && !wasNear) found.push_back({.begin = i});
+    if (isNear) found.back().end = i + 1, ++found.back().known;
+    wasNear = isNear;
+  }
+  return found;
+}
+
+// Whether the values before fell at once, and those after it rose, or after the first one if it begins the
+// series. Rare events, slow falls and winters don't.
+bool IsSudden(std::span<const double> shares, const Closure& closure) {
+  constexpr double kUsual = 2.0 / 3;
+  const auto meanOfNext = [&](std::size_t from, std::size_t step) {
+    constexpr double kFew = 3;
+    double sum = 0, known = 0;
+    for (std::size_t i = from; i < shares.size() && known < kFew; i += step) {
+      if (shares[i] > kNearZero) sum += shares[i], ++known;
+    }
+    return known > 0 ? sum / known : kMissing;
+  };
+  const double before = meanOfNext(closure.begin - 1, 0 - std::size_t{1}), after = meanOfNext(closure.end, 1);
+  double largest = 0;
+  for (std::size_t i = closure.begin; i < closure.end; ++i) largest = std::fmax(largest, shares[i]);
+  return largest <= kNearZero * std::fmin(before, after) && (IsMissing(before) ? after : before) > kUsual;
 }
 
 }  // namespace
 
-std::size_t FindClosure(std::span<const double> values, std::span<const std::size_t> seasons) {
-  constexpr std::size_t kFewest = 6;
-  constexpr double kRare = 0.1, kChance = 1e-3;
-  constexpr double kLow = 0.1, kFallen = 2.0 / 3;  // of the usual value: in a slack season, and after a fall
-  const std::size_t size = values.size();
-  std::size_t begin = size, zeros = 0;
-  for (std::size_t i = size; i > 0 && (!std::isfinite(values[i - 1]) || values[i - 1] == 0); --i) {
-    if (values[i - 1] == 0) begin = i - 1, ++zeros;
+std::size_t RemoveClosures(std::span<double> values, std::size_t season) {
+  constexpr double kFewest = 6, kRare = 0.1, kChance = 1e-3;
+  if (std::ranges::any_of(values, [](double value) { return value < 0; })) return values.size();
+  const std::vector<double> shares = SharesOfUsual(values, season);
+  const std::vector<Closure> all = FindNearZero(shares);
+  const auto usual =
+      static_cast<double>(std::ranges::count_if(shares, [](double share) { return share > kNearZero; }));
+  double low = 0;
+  for (const Closure& each : all) low += each.known;
+  std::size_t end = values.size();
+  for (const Closure& each : all) {
+    const double others = low - each.known, byChance = std::pow((others + 1) / (usual + 2), each.known);
+    if (usual < kFewest || others > kRare * usual || byChance > kChance || !IsSudden(shares, each)) continue;
+    std::ranges::fill(values.subspan(each.begin, each.end - each.begin), kMissing);
+    const auto after = std::span(shares).subspan(each.end);
+    if (std::ranges::all_of(after, IsMissing)) end = each.begin;
   }
-  std::vector<double> before;
-  std::ranges::copy_if(values.first(begin), std::back_inserter(before),
-                       [](double value) { return std::isfinite(value); });
-  if (zeros < 2 || before.size() < kFewest || std::ranges::min(before) < 0) return size;
-  const auto known = static_cast<double>(before.size()),
-             zerosBefore = static_cast<double>(std::ranges::count(before, 0));
-  const double byChance = std::pow((zerosBefore + 1) / (known + 2), zeros);
-  if (zerosBefore > kRare * known || byChance > kChance) return size;
-  const double usual = MiddleOf(std::move(before));
-  std::size_t cycle = kFewest;
-  for (const std::size_t season : seasons) {
-    if (season <= begin) cycle = std::max(cycle, season);
-    const std::size_t apart = (size - begin + season - 1) / season * season;
-    if (season > 1 && apart <= begin &&
-        !(MeanOfActive(values.subspan(begin - apart, size - begin)) > kLow * usual))
-      return size;
-  }
-  // Values that fall slowly also reach 0.
-  return MeanOfActive(values.subspan(begin - cycle, cycle)) > kFallen * usual ? begin : size;
+  return end;
 }
 
-std::size_t RemoveOutliers(std::span<double> values, std::span<const std::size_t> seasons) {
+void RemoveOutliers(std::span<double> values, std::span<const std::size_t> seasons) {
   constexpr std::size_t kFewest = 6;  // known values for each one of an outlier
   constexpr std::size_t kLongest = 90, kOfMany = 50;
   constexpr double kMuch = 2.5;
@@ -117,7 +158,7 @@ std::size_t RemoveOutliers(std::span<double> values, std::span<const std::size_t
   for (std::size_t i = 0; i < values.size(); ++i) {
     if (std::isfinite(values[i])) known.push_back(i);
   }
-  if (known.size() < kFewest) return values.size();
+  if (known.size() < kFewest) return;
   // What can be negative, such as a temperature, has no closures.
   const bool isAmount = std::ranges::none_of(values, [](double value) { return value < 0; });
   const std::size_t longest = isAmount ? std::min(known.size() / kFewest, kLongest) : 1;
@@ -127,7 +168,7 @@ std::size_t RemoveOutliers(std::span<double> values, std::span<const std::size_t
     finite.push_back(values[i]);
   }
   const double usual = MiddleOf(std::move(finite)), usualStep = MiddleOf(std::move(steps));
-  if (usualStep == 0) return values.size();
+  if (usualStep == 0) return;
   std::vector<Outlier> outliers;
   for (std::size_t k = 1; k < known.size(); ++k) {
     const std::optional<Outlier> outlier = OutlierAt(values, known, k, longest, usual);
@@ -140,7 +181,7 @@ std::size_t RemoveOutliers(std::span<double> values, std::span<const std::size_t
       outliers.back() = *outlier;
     }
   }
-  std::size_t count = std::min(outliers.size(), known.size() / kOfMany + 1), end = values.size();
+  std::size_t count = std::min(outliers.size(), known.size() / kOfMany + 1);
   outliers.emplace_back();
   std::ranges::partial_sort(outliers, outliers.begin() + static_cast<std::ptrdiff_t>(count) + 1,
                             std::greater(), &Outlier::Size);
@@ -148,9 +189,7 @@ std::size_t RemoveOutliers(std::span<double> values, std::span<const std::size_t
     --count;
   for (const Outlier& outlier : std::span(outliers).first(count)) {
     std::ranges::fill(values.subspan(outlier.begin, outlier.end - outlier.begin), kMissing);
-    if (outlier.end == values.size()) end = outlier.begin;
   }
-  return end;
 }
 
 }  // namespace zolt

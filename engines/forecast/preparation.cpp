@@ -49,9 +49,8 @@ PreparedSeries PrepareSeries(std::span<const double> series, const ForecastOptio
     if (prepared.isIdle[i % season] && values[i] == 0)
       prepared.whileIdle[i % season] = 0, values[i] = kMissing;
   }
-  const std::array seasons{options.season, options.longSeason};
-  values.resize(FindClosure(values, seasons));
-  values.resize(RemoveOutliers(values, seasons));
+  values.resize(RemoveClosures(values, season));
+  RemoveOutliers(values, std::array{options.season, options.longSeason});
   return prepared;
 }
 

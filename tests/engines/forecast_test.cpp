@@ -203,13 +203,14 @@ TEST(ForecastTest, SingleOutliersHardlyMatter) {
   EXPECT_NEAR(MakeForecast({orders}, {.season = 12, .ahead = 12}).predicted[19 + 12], 1400, 100);
 }
 
-// Nor do some months or two weeks with few visitors, unless they come again each year.
+// Nor do some months or two weeks with few visitors, unless they come again each year, even before the first
+// visitors.
 TEST(ForecastTest, ClosuresHardlyMatter) {
   const struct {
     std::size_t season, size, length;
     std::vector<std::size_t> begins;
-  } kCases[] = {{12, 60, 2, {15}}, {12, 36, 6, {20}},  {12, 60, 3, {15, 22}},
-                {12, 60, 2, {57}}, {7, 100, 14, {40}}, {12, 30, 3, {6, 18, 30}}};
+  } kCases[] = {{12, 60, 2, {15}},  {12, 36, 6, {20}},        {12, 60, 3, {15, 22}}, {12, 60, 2, {57}},
+                {7, 100, 14, {40}}, {12, 30, 3, {6, 18, 30}}, {12, 36, 3, {0}},      {7, 300, 13, {286}}};
   for (const auto& [season, size, length, begins] : kCases) {
     for (const double share : {0.0, 0.2}) {
       std::vector<double> visits;
@@ -262,8 +263,26 @@ TEST(ForecastTest, OnlyLongClosuresContinue) {
   for (const double value : std::span(week.predicted).last(7)) EXPECT_NEAR(value, 100, 40);
 }
 
+// A level that has fallen to a half is a new one from the first days on, not a closure.
+TEST(ForecastTest, LossesLast) {
+  const struct {
+    std::size_t season, size, length;
+    double year;
+  } kCases[] = {{7, 400, 25, 365.25}, {7, 400, 8, 365.25}, {52, 120, 6, 52.18}, {24, 600, 40, 8766}};
+  for (const auto& [season, size, length, year] : kCases) {
+    for (const double share : {0.35, 0.5}) {
+      std::vector<double> users;
+      for (std::size_t i = 0; i < size; ++i)
+        users.push_back((1000 + 30 * std::cos(i * i)) * (i + length < size ? 1 : share));
+      const Forecast forecast = MakeForecast({users}, {.season = season, .year = year, .ahead = 7});
+      EXPECT_FALSE(forecast.isLow || forecast.isLastUnusual) << season << ' ' << length;
+      EXPECT_NEAR(forecast.predicted.back(), 1000 * share, 100) << season << ' ' << length;
+    }
+  }
+}
+
 // A closure is told whenever it begins in a season: nothing is forecast if it has lasted for more than a
-// month, and its end otherwise.
+// month, and its end otherwise. The first value after it shows that it is over.
 TEST(ForecastTest, ClosuresAreSeenInEachSeason) {
   const std::vector<double> pool{80, 120, 300, 700, 1100, 1500, 1750, 1700, 1200, 600, 200, 90},
       cafe{100, 110, 105, 120, 180, 260, 90};
@@ -283,12 +302,16 @@ TEST(ForecastTest, ClosuresAreSeenInEachSeason) {
         std::vector<double> visits(size);
         for (std::size_t i = 0; i < size - length; ++i)
           visits[i] = std::round(usual(i) * (1 + 0.05 * std::cos(i * i)));
-        const Forecast forecast =
-            MakeForecast({visits}, {.season = season.size(), .year = year, .ahead = season.size()});
+        const ForecastOptions options{.season = season.size(), .year = year, .ahead = season.size()};
+        const Forecast forecast = MakeForecast({visits}, options);
         EXPECT_EQ(forecast.isLow, lasts) << begin << ' ' << length;
         EXPECT_EQ(forecast.isLastUnusual, !lasts) << begin << ' ' << length;
         for (std::size_t i = size; i < size + season.size(); ++i)
           EXPECT_NEAR(forecast.predicted[i], lasts ? 0 : usual(i), lasts ? 0 : 20) << begin << ' ' << length;
+        visits.push_back(usual(size));
+        const Forecast reopened = MakeForecast({visits}, options);
+        for (std::size_t i = size + 1; i < size + season.size(); ++i)
+          EXPECT_NEAR(reopened.predicted[i] / usual(i), 1, 0.2) << begin << ' ' << length;
       }
     }
   }
