@@ -70,9 +70,11 @@ bool ComesAgain(std::span<const double> values, const Outlier& outlier, std::siz
 // Successive values near 0 beside the usual ones.
 struct Closure {
   std::size_t begin = 0, end = 0;
-  double known = 0;
+  double known = 0, sum = 0;  // of the shares
+
+  double Share() const { return sum / known; }
 };
-constexpr double kNearZero = 0.25;  // of the usual value; what falls to a half may stay there
+constexpr double kNearZero = 0.25;  // of the usual value: what falls to a half may stay there
 
 // Divides values by the usual ones at their steps of the season. Missing where these are nearly 0, too.
 std::vector<double> SharesOfUsual(std::span<const double> values, std::size_t season) {
@@ -85,7 +87,8 @@ std::vector<double> SharesOfUsual(std::span<const double> values, std::size_t se
     ofSteps[i % season].push_back(values[i]);
   }
   std::vector<double> shares(values.size(), kMissing);
-  if (all.empty()) return shares;
+  // What can be negative, such as a temperature, has no closures.
+  if (all.empty() || std::ranges::min(all) < 0) return shares;
   const double usual = MiddleOf(std::move(all));
   for (std::size_t step = 0; step < season; ++step) {
     const double here = ofSteps[step].size() > 1 ? MiddleOf(std::move(ofSteps[step])) : usual;
@@ -97,6 +100,10 @@ std::vector<double> SharesOfUsual(std::span<const double> values, std::size_t se
   return shares;
 }
 
+double CountUsual(std::span<const double> shares) {
+  return static_cast<double>(std::ranges::count_if(shares, [](double share) { return share > kNearZero; }));
+}
+
 std::vector<Closure> FindNearZero(std::span<const double> shares) {
   std::vector<Closure> found;
   bool wasNear = false;
@@ -104,14 +111,13 @@ std::vector<Closure> FindNearZero(std::span<const double> shares) {
     if (IsMissing(shares[i])) continue;
     const bool isNear = shares[i] <= kNearZero;
     if (isNear && !wasNear) found.push_back({.begin = i});
-    if (isNear) found.back().end = i + 1, ++found.back().known;
+    if (isNear) found.back().end = i + 1, ++found.back().known, found.back().sum += shares[i];
     wasNear = isNear;
   }
   return found;
 }
 
-// Whether the values before fell at once, and those after it rose, or after the first one if it begins the
-// series. Rare events, slow falls and winters don't.
+// Whether values fell to these at once, and rose at once if they did. Those that fall slowly also reach 0.
 bool IsSudden(std::span<const double> shares, const Closure& closure) {
   constexpr double kUsual = 2.0 / 3;
   const auto meanOfNext = [&](std::size_t from, std::size_t step) {
@@ -123,20 +129,51 @@ bool IsSudden(std::span<const double> shares, const Closure& closure) {
     return known > 0 ? sum / known : kMissing;
   };
   const double before = meanOfNext(closure.begin - 1, 0 - std::size_t{1}), after = meanOfNext(closure.end, 1);
-  double largest = 0;
-  for (std::size_t i = closure.begin; i < closure.end; ++i) largest = std::fmax(largest, shares[i]);
-  return largest <= kNearZero * std::fmin(before, after) && (IsMissing(before) ? after : before) > kUsual;
+  return closure.Share() <= kNearZero * std::fmin(before, after) &&
+         (IsMissing(before) ? after : before) > kUsual;
+}
+
+// Whether values were near 0 at the same time of the years before and after, as far as these are known.
+bool ComesEachYear(std::span<const double> shares, const Closure& closure, std::size_t year) {
+  constexpr double kMost = 0.6;
+  bool isKnown = false;
+  for (const std::size_t shift : {0 - year, year}) {
+    double low = 0, known = 0;
+    for (std::size_t i = closure.begin; i < closure.end; ++i) {
+      if (i + shift < shares.size() && !IsMissing(shares[i + shift]))
+        low += shares[i + shift] <= kNearZero, ++known;
+    }
+    if (low < kMost * known) return false;
+    isKnown = isKnown || known > 0;
+  }
+  return isKnown;
 }
 
 }  // namespace
 
-std::size_t RemoveClosures(std::span<double> values, std::size_t season) {
-  constexpr double kFewest = 6, kRare = 0.1, kChance = 1e-3;
-  if (std::ranges::any_of(values, [](double value) { return value < 0; })) return values.size();
+std::vector<double> RemoveYearlyClosures(std::span<double> values, std::size_t season, double year,
+                                         std::size_t steps) {
+  constexpr double kFewest = 3.0 / 365, kMany = 0.1;  // days, and closures for each usual value
+  std::vector<double> left(steps, 1);
   const std::vector<double> shares = SharesOfUsual(values, season);
   const std::vector<Closure> all = FindNearZero(shares);
-  const auto usual =
-      static_cast<double>(std::ranges::count_if(shares, [](double share) { return share > kNearZero; }));
+  const bool isDescribed = 2 * static_cast<double>(season) > year;  // by the season of weeks
+  if (isDescribed || static_cast<double>(all.size()) > kMany * CountUsual(shares)) return left;
+  const auto apart = static_cast<std::size_t>(std::llround(year));
+  for (const Closure& each : all) {
+    if (each.known < kFewest * year || !ComesEachYear(shares, each, apart)) continue;
+    std::ranges::fill(values.subspan(each.begin, each.end - each.begin), kMissing);
+    std::ranges::fill(std::span(left).subspan(each.begin, each.end - each.begin), each.Share());
+  }
+  for (std::size_t i = std::max(values.size(), apart); i < steps; ++i) left[i] = left[i - apart];
+  return left;
+}
+
+std::size_t RemoveClosures(std::span<double> values, std::size_t season) {
+  constexpr double kFewest = 6, kRare = 0.1, kChance = 1e-3;
+  const std::vector<double> shares = SharesOfUsual(values, season);
+  const std::vector<Closure> all = FindNearZero(shares);
+  const double usual = CountUsual(shares);
   double low = 0;
   for (const Closure& each : all) low += each.known;
   std::size_t end = values.size();
@@ -144,8 +181,7 @@ std::size_t RemoveClosures(std::span<double> values, std::size_t season) {
     const double others = low - each.known, byChance = std::pow((others + 1) / (usual + 2), each.known);
     if (usual < kFewest || others > kRare * usual || byChance > kChance || !IsSudden(shares, each)) continue;
     std::ranges::fill(values.subspan(each.begin, each.end - each.begin), kMissing);
-    const auto after = std::span(shares).subspan(each.end);
-    if (std::ranges::all_of(after, IsMissing)) end = each.begin;
+    if (std::ranges::all_of(std::span(shares).subspan(each.end), IsMissing)) end = each.begin;
   }
   return end;
 }

@@ -3,10 +3,17 @@
 
 #include <cstddef>
 #include <span>
+#include <vector>
 
 namespace zolt {
 
-// Makes the values of closures missing, such as those of a pool in April and May 2020, or before a shop
+// Makes the values of closures missing that come each year, such as those of a school in summer, since models
+// of days can't describe them. Returns the share of the usual value that is left at each of so many steps,
+// where the closures come again: 1 while there is none.
+std::vector<double> RemoveYearlyClosures(std::span<double> values, std::size_t season, double year,
+                                         std::size_t steps);
+
+// Makes the values of other closures missing, such as those of a pool in April and May 2020, or before a shop
 // opened: several ones near 0 beside what is usual at these steps of the season. Half of that may be a new
 // level. Returns where a closure begins that ends the series, or its size.
 std::size_t RemoveClosures(std::span<double> values, std::size_t season);

@@ -49,6 +49,7 @@ PreparedSeries PrepareSeries(std::span<const double> series, const ForecastOptio
     if (prepared.isIdle[i % season] && values[i] == 0)
       prepared.whileIdle[i % season] = 0, values[i] = kMissing;
   }
+  prepared.left = RemoveYearlyClosures(values, season, options.year, series.size() + options.ahead);
   values.resize(RemoveClosures(values, season));
   RemoveOutliers(values, std::array{options.season, options.longSeason});
   return prepared;

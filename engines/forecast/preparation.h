@@ -16,6 +16,9 @@ struct PreparedSeries {
   // Steps of the season that are idle never have a value other than 0. Their forecast is 0 or missing.
   std::vector<bool> isIdle{};
   std::vector<double> whileIdle{};
+  // The share of the usual value that is left at each step, also of the forecast, in closures that come each
+  // year.
+  std::vector<double> left{};
 
   // Whether the last values are much lower than before, as while a shop is closed.
   bool EndsLow() const { return values.size() < known.size(); }

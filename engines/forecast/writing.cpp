@@ -113,6 +113,14 @@ bool AreConstant(std::span<const double> values) {
   return std::ranges::all_of(values, [&](double value) { return !isKnown(value) || value == *first; });
 }
 
+// Reduces the forecast of a step to this share.
+void Reduce(Forecast& forecast, std::size_t i, double share) {
+  for (const auto part : {&Forecast::predicted, &Forecast::stdErr, &Forecast::lower, &Forecast::upper}) {
+    double& value = (forecast.*part)[i];
+    if (!IsMissing(value)) value = share == 0 ? 0 : value * share;
+  }
+}
+
 // Reduces the forecasts from `begin` on as much as the latest of the values there are lower than expected.
 void ContinueLow(Forecast& forecast, std::span<const double> values, std::size_t begin) {
   double found = 0, expected = 0;
@@ -123,11 +131,7 @@ void ContinueLow(Forecast& forecast, std::span<const double> values, std::size_t
   }
   // In a slack season, less than 0 may be expected.
   const double share = found == 0 ? 0 : found < expected ? found / expected : 1;
-  for (const auto part : {&Forecast::predicted, &Forecast::stdErr, &Forecast::lower, &Forecast::upper}) {
-    for (double& value : std::span(forecast.*part).subspan(begin)) {
-      if (!IsMissing(value)) value = share == 0 ? 0 : value * share;
-    }
-  }
+  for (std::size_t i = begin; i < forecast.predicted.size(); ++i) Reduce(forecast, i, share);
 }
 
 // Whether no value is negative, and many are nearly 0, such as solar power at night, or rain.
@@ -165,6 +169,7 @@ Forecast WriteForecast(const PreparedSeries& prepared, const SeriesFit& fit, con
   forecast.isPartOfDay = fit.smoothers->ArePartOfDay();
   if (forecast.isLow) ContinueLow(forecast, known, prepared.values.size());
   for (std::size_t i = 0; i < steps; ++i) {
+    if (prepared.left[i] < 1) Reduce(forecast, i, prepared.left[i]);
     const std::size_t place = i % prepared.isIdle.size();
     if (!prepared.isIdle[place]) continue;
     forecast.predicted[i] = forecast.stdErr[i] = forecast.lower[i] = forecast.upper[i] =

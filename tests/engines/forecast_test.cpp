@@ -263,6 +263,26 @@ TEST(ForecastTest, OnlyLongClosuresContinue) {
   for (const double value : std::span(week.predicted).last(7)) EXPECT_NEAR(value, 100, 40);
 }
 
+// A school that is closed each summer and at Christmas, or has few guests then, will be so again until the
+// day on which it opened last year.
+TEST(ForecastTest, YearlyClosuresComeAgain) {
+  for (const double left : {0.0, 0.1}) {
+    const auto usualAt = [left](std::size_t day) {
+      const std::size_t ofYear = day % 365;
+      const bool isClosed = (ofYear >= 185 && ofYear < 235) || ofYear >= 355 || ofYear < 6;
+      return day % 7 > 4 ? 0 : isClosed ? 300 * left : 300;
+    };
+    for (const std::size_t size : {820, 900, 930, 960, 1090}) {
+      std::vector<double> meals;
+      for (std::size_t i = 0; i < size; ++i) meals.push_back(usualAt(i) * (1 + 0.05 * std::cos(i * i)));
+      const Forecast forecast = MakeForecast({meals}, {.season = 7, .year = 365, .ahead = 60});
+      EXPECT_FALSE(forecast.isLow || forecast.isLastUnusual) << size;
+      for (std::size_t i = size; i < size + 60; ++i)
+        EXPECT_NEAR(forecast.predicted[i], usualAt(i), 20) << size << ' ' << i;
+    }
+  }
+}
+
 // A level that has fallen to a half is a new one from the first days on, not a closure.
 TEST(ForecastTest, LossesLast) {
   const struct {
