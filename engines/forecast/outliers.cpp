@@ -23,13 +23,15 @@ struct Outlier {
 };
 
 // Returns the values from known[k] on that are far from those before and after. Several ones, at most
-// `longest`, must be much lower than the value before and the usual one.
+// `longest`, must be much lower or higher than the value before and the usual one.
 std::optional<Outlier> OutlierAt(std::span<const double> values, std::span<const std::size_t> known,
                                  std::size_t k, std::size_t longest, double usual) {
-  constexpr double kLow = 2.0 / 3, kReturned = 0.4;  // of these values, and of the first step
+  constexpr double kLow = 2.0 / 3, kHigh = 2;  // of the usual value, if there are several
+  constexpr double kReturned = 0.4;            // of the first step
   const double first = values[known[k]], before = values[known[k - 1]], step = first - before;
   if (step == 0) return {};
-  if (!(first < kLow * std::min(before, usual))) longest = 1;
+  const bool isFar = first < kLow * std::min(before, usual) || first > kHigh * std::max(before, usual);
+  if (!isFar) longest = 1;
   std::size_t next = k;
   double sum = 0;
   while (next < known.size() && next - k <= longest && (first - values[known[next]]) / step <= kReturned)

@@ -19,8 +19,8 @@ std::vector<double> RemoveYearlyClosures(std::span<double> values, std::size_t s
 std::size_t RemoveClosures(std::span<double> values, std::size_t season);
 
 // Makes the few values missing that are far from those before and after, unlike all others, such as a typing
-// error. Low ones may be several in a row. Values that come again after one of the seasons are none, nor are
-// rare events.
+// error. Several in a row, such as the months of a project, must be much lower or higher. Values that come
+// again after one of the seasons are none, nor are rare events.
 void RemoveOutliers(std::span<double> values, std::span<const std::size_t> seasons);
 
 }  // namespace zolt

@@ -229,6 +229,19 @@ TEST(ForecastTest, ClosuresHardlyMatter) {
   }
 }
 
+// Nor do two or three months of a single project.
+TEST(ForecastTest, ProjectsHardlyMatter) {
+  for (const std::size_t length : {2, 3}) {
+    for (const std::size_t after : {1, 6, 12}) {
+      std::vector<double> hours;
+      for (int i = 0; i < 48; ++i) hours.push_back(100 + 8 * std::cos(i * i));
+      for (double& each : std::span(hours).subspan(48 - after - length, length)) each *= 3.8;
+      const Forecast year = MakeForecast({hours}, {.season = 12, .ahead = 12});
+      for (const double value : std::span(year.predicted).last(12)) EXPECT_NEAR(value, 100, 10) << after;
+    }
+  }
+}
+
 // Of a closure that ends the series, the share of visitors that are left is forecast if it has lasted for
 // more than a month, and its end otherwise.
 TEST(ForecastTest, OnlyLongClosuresContinue) {
