@@ -119,6 +119,21 @@ std::vector<Closure> FindNearZero(std::span<const double> shares) {
   return found;
 }
 
+// Whether values resemble the last one more than that of a season before, such as a price or the memory in
+// use. Their level may fall to a tenth and stay there.
+bool Wander(std::span<const double> values, std::size_t season) {
+  constexpr double kMore = 1.5;
+  const auto usualChange = [&](std::size_t apart) {
+    std::vector<double> changes{0};
+    for (std::size_t i = apart; i < values.size(); ++i) {
+      if (std::isfinite(values[i] - values[i - apart]))
+        changes.push_back(std::abs(values[i] - values[i - apart]));
+    }
+    return MiddleOf(std::move(changes));
+  };
+  return usualChange(season) > kMore * usualChange(1);
+}
+
 // Whether values fell to these at once, and rose at once if they did. Those that fall slowly also reach 0.
 bool IsSudden(std::span<const double> shares, const Closure& closure) {
   constexpr double kUsual = 2.0 / 3;
@@ -175,13 +190,15 @@ std::size_t RemoveClosures(std::span<double> values, std::size_t season) {
   constexpr double kFewest = 6, kRare = 0.1, kChance = 1e-3;
   const std::vector<double> shares = SharesOfUsual(values, season);
   const std::vector<Closure> all = FindNearZero(shares);
-  const double usual = CountUsual(shares);
+  const double usual = CountUsual(shares), most = Wander(values, season) ? 0 : kNearZero;
   double low = 0;
   for (const Closure& each : all) low += each.known;
   std::size_t end = values.size();
   for (const Closure& each : all) {
     const double others = low - each.known, byChance = std::pow((others + 1) / (usual + 2), each.known);
-    if (usual < kFewest || others > kRare * usual || byChance > kChance || !IsSudden(shares, each)) continue;
+    if (usual < kFewest || others > kRare * usual || byChance > kChance || each.Share() > most ||
+        !IsSudden(shares, each))
+      continue;
     std::ranges::fill(values.subspan(each.begin, each.end - each.begin), kMissing);
     if (std::ranges::all_of(std::span(shares).subspan(each.end), IsMissing)) end = each.begin;
   }

@@ -311,7 +311,14 @@ TEST(ForecastTest, LossesLast) {
       EXPECT_FALSE(forecast.isLow || forecast.isLastUnusual) << season << ' ' << length;
       EXPECT_NEAR(forecast.predicted.back(), 1000 * share, 100) << season << ' ' << length;
     }
-  }
+  }  // Nor is a share price after a split.
+  std::mt19937 engine(1);
+  std::normal_distribution<> normal(1, 0.01);
+  std::vector<double> prices{300};
+  while (prices.size() < 250) prices.push_back(prices.back() * normal(engine));
+  for (double& price : std::span(prices).last(10)) price /= 10;
+  const Forecast next = MakeForecast({prices}, {.season = 7, .year = 365.25, .ahead = 7});
+  EXPECT_NEAR(next.predicted.back() / prices.back(), 1, 0.1);
 }
 
 // A closure is told whenever it begins in a season: nothing is forecast if it has lasted for more than a
