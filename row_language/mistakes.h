@@ -70,6 +70,7 @@ struct Note {
   bool selectsNone = false;        // whether a condition can't select rows then
   Text without{}, with{};          // the condition that leaves out or includes rows with missing values
   Text any{};                      // selects the rows of this note and similar ones
+  bool isMarked = false;           // whether `rows` is a variable of MarkRows() instead
 };
 
 // The position of a literal that may be a date, because it meets a date column or a value that was computed
@@ -104,6 +105,9 @@ class ParsedText {
   // the error more precisely.
   std::optional<Text> FindMistake() const;
   std::vector<Note> FindNotes() const;
+  // The program with statements that set variables to 1 in the rows of notes that depend on its own
+  // variables. It returns only these rows.
+  Text MarkRows() const;
   // The truth of a clause without columns, such as 1 = 1.
   std::optional<bool> FindFixedTruth() const;
   std::vector<DatePosition> FindDates() const;  // in the order of the text

@@ -1,6 +1,7 @@
 #include "programs/commands/row_notes.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <regex>
 #include <set>
@@ -8,6 +9,7 @@
 
 #include "client/columns.h"
 #include "client/rows.h"
+#include "client/statistics.h"
 #include "programs/commands/column_statistic.h"
 #include "programs/commands/dates_in_texts.h"
 #include "programs/commands/input_checks.h"
@@ -35,6 +37,25 @@ std::int64_t CountRows(const ServerAddress& server, const Selection& rows, const
   const Text found = written.Source().OwnPrefix() + U"found";
   const ScopedTable made(server, AskScoredTable(server, {all, found + U" = " + where, {}, {found}}));
   return AskNumRows(server, {made.Name(), found});
+}
+
+// The numbers of rows that a program marks for its notes, by the variables.
+std::map<Text, std::int64_t> CountMarked(const ServerAddress& server, const Selection& rows,
+                                         const ParsedText& written, const std::vector<Note>& notes) {
+  SourceText source = written.Source();
+  source.text = written.MarkRows();
+  source.purpose = Purpose::Program;
+  std::vector<Text> variables;
+  for (const Note& note : notes) {
+    if (note.isMarked) variables.push_back(note.rows);
+  }
+  const Selection all{.table = rows.table, .where = rows.where, .furtherTables = rows.furtherTables};
+  const ScopedTable made(
+      server, AskScoredTable(server, {all, WithNumbers(ParsedText(std::move(source))), {}, variables}));
+  std::map<Text, std::int64_t> counts;
+  for (const QJPLIM_VARINFO& each : AskSummary(server, {made.Name()}, variables))
+    counts.emplace(variables[counts.size()], each.n);
+  return counts;
 }
 
 // Names texts of a column without the one in the condition. For an excluded one, only those that mean the
@@ -120,6 +141,7 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
   if (const std::optional<bool> truth = written.FindFixedTruth()) return TellTruth(*truth, rows.table, use);
   const std::vector<Note> notes = written.FindNotes();
   std::set<Text> told;  // columns, with one of several texts that their rows don't have
+  std::map<Text, std::int64_t> marked;
   for (const Note& note : notes) {
     const bool isExcluded = note.kind == Note::Excluded,
                isOfChanges = note.isHarmful && (isExcluded || note.kind == Note::OfChanges),
@@ -132,7 +154,10 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
     try {
       if (note.selectsNone && AskNumRows(server, {rows.table, rows.where}) > 0) continue;
       if (!note.any.empty() && CountRows(server, counted, written, note.any) == 0) continue;
-      const std::int64_t count = note.rows.empty() ? 1 : CountRows(server, counted, written, note.rows);
+      if (note.isMarked && marked.empty()) marked = CountMarked(server, rows, written, notes);
+      const std::int64_t count = note.rows.empty() ? 1
+                                 : note.isMarked   ? marked.at(note.rows)
+                                                   : CountRows(server, counted, written, note.rows);
       const bool isThere = isExcluded && use == UseOfRows::Purge && count > 0;
       if ((count > 0) == isAbsent && !isThere) continue;
       const std::optional<std::string> texts =

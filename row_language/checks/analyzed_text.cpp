@@ -125,7 +125,7 @@ bool AnalyzedText::IsConstant(const Node& node) const {
   return !HasPart(SourceOf(node), [](const Node& part) { return !IsLiteral(part) && !IsCalculation(part); });
 }
 
-std::optional<Text> AnalyzedText::WithColumns(const Node& value, const Replacements& replaced) const {
+std::optional<Text> AnalyzedText::WithColumns(const Node& value) const {
   constexpr std::size_t kMost = 2000;  // characters, since a variable may contain another one many times
   const auto isOther = [&](const Node& part) {
     const bool isColumn = part.symbol && part.symbol->isInput && unchanged.contains(&part);
@@ -135,35 +135,43 @@ std::optional<Text> AnalyzedText::WithColumns(const Node& value, const Replaceme
   if (HasPart(value, isOther)) return {};
   const TextView whole = Whole(value);
   if (!clause && whole.find(U';') != whole.npos) return {};  // select (x); when (5)
-  Text all;
-  const QJChar* done = whole.data();
-  std::map<const QJChar*, std::pair<TextView, Text>> others;  // by their places
+  Replacements parts;
   VisitOperands(value, [&](const Node& each) {
-    const auto [begin, end] = RangeOf(each);
-    const TextView part =
-        &each == &value || begin >= end ? Whole(each) : Written().substr(begin, end - begin);
     const auto known = sources.find(&each);
     const KnownColumn* const column = ColumnOf(each);
-    std::optional<Text> other;
-    if (const auto found = replaced.find(&each); found != replaced.end())
-      other = found->second;
-    else if (known != sources.end() && !part.empty())
-      other = WithColumns(*known->second->value, replaced).value_or(Text());
-    else if (column && Whole(each).find_first_of(U"[{(") != part.npos)  // a{1}
-      other = NameLiteral(column->name);
-    if (other) others[part.data()] = {part, *other};
-    return !other;
+    if (known != sources.end() && !Whole(each).empty())
+      parts[&each] = WithColumns(*known->second->value).value_or(Text());
+    else if (column && Whole(each).find_first_of(U"[{(") != whole.npos)  // a{1}
+      parts[&each] = NameLiteral(column->name);
+    return !parts.contains(&each);
   });
-  for (const auto& [place, other] : others) {
-    all.append(done, place).append(U'(' + other.second + U')');
-    done = place + other.first.size();
-  }
-  all.append(done, whole.data() + whole.size());
+  Text all = Replace(value, parts);
   return !clause && all.size() > kMost ? std::nullopt : std::optional(std::move(all));
 }
 
-Text AnalyzedText::InClauses(const Node& value, const Replacements& replaced) const {
-  const std::optional<Text> written = isNew ? WithColumns(SourceOf(value), replaced) : std::nullopt;
+Text AnalyzedText::Replace(const Node& value, const Replacements& parts) const {
+  const TextView whole = Whole(value);
+  std::map<const QJChar*, std::pair<TextView, TextView>> others;  // by their places
+  VisitOperands(value, [&](const Node& each) {
+    const auto other = parts.find(&each);
+    if (other == parts.end()) return true;
+    const auto [begin, end] = RangeOf(each);
+    const TextView part =
+        &each == &value || begin >= end ? Whole(each) : Written().substr(begin, end - begin);
+    others[part.data()] = {part, other->second};
+    return false;
+  });
+  Text all;
+  const QJChar* done = whole.data();
+  for (const auto& [place, other] : others) {
+    all.append(done, place).append(U'(' + Text(other.second) + U')');
+    done = place + other.first.size();
+  }
+  return all.append(done, whole.data() + whole.size());
+}
+
+Text AnalyzedText::InClauses(const Node& value) const {
+  const std::optional<Text> written = isNew ? WithColumns(SourceOf(value)) : std::nullopt;
   return written && !written->empty() ? U'(' + *written + U')' : Text();
 }
 

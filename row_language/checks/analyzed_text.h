@@ -99,13 +99,14 @@ class AnalyzedText {
   const Node& Located(const Node& part) const;
   // Texts that replace parts of a value.
   using Replacements = std::map<const Node*, Text>;
+  Text Replace(const Node& value, const Replacements& parts) const;
   // The value in parentheses for clauses, with the sources of its variables. Empty if it doesn't only depend
   // on columns.
-  Text InClauses(const Node& value, const Replacements& replaced = {}) const;
+  Text InClauses(const Node& value) const;
 
  private:
   void FindSources();
-  std::optional<Text> WithColumns(const Node& value, const Replacements& replaced = {}) const;
+  std::optional<Text> WithColumns(const Node& value) const;
 
   SourceText source;
   Program program;

@@ -45,7 +45,7 @@ void CheckLogic(const AnalyzedText& text);
 void CheckKinds(const AnalyzedText& text);
 Text AsText(const AnalyzedText& text, const Node& date);  // put(day, E8601DA10.)
 
-// missing_values.cpp: rows that are selected because a value is missing
-void FindDoubts(const AnalyzedText& text, std::vector<Note>& notes);
+// missing_values.cpp: rows that are selected because a value is missing. Returns ParsedText::MarkRows().
+Text FindDoubts(const AnalyzedText& text, std::vector<Note>& notes);
 
 }  // namespace zolt::programs

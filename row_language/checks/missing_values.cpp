@@ -1,5 +1,8 @@
 // Finds rows that a condition or a branch of a program selects because a value is missing, and thus less than
-// all others.
+// all others. What variables contain there is known only when the program runs, so it gets statements that
+// mark these rows.
+#include <set>
+
 #include "row_language/checks/checks.h"
 
 namespace zolt::programs {
@@ -13,9 +16,14 @@ class DoubtFinder {
     }
   }
 
-  void Find() {
+  Text Find() {
     if (text.Clause()) Visit(*text.Clause(), true);
-    for (const SourcePlace& place : text.Parsed().places) Visit(place);
+    for (const SourcePlace& place : text.Parsed().places) {
+      CopyUntil(place.position);
+      Visit(place);
+    }
+    CopyUntil(text.Written().size());
+    return marks == 0 ? Text() : WithOwnColumns();
   }
 
  private:
@@ -29,8 +37,15 @@ class DoubtFinder {
            IsLookup(node) || (KeepsMissing(node) && std::ranges::any_of(node.arguments, may));
   }
 
+  // Whether the value comes from another row. In the first one, nobody expects it.
+  bool IsKept(const Node& value) const {
+    return HasPart(value, [&](const Node& part) {
+      return part.symbol && part.symbol->isRetained && text.IsUnchanged(part);
+    });
+  }
+
   // Whether a comparison or list may have this truth because an operand is missing.
-  bool MayDecide(const Node& test, std::size_t operand, std::optional<bool> sense) const {
+  bool MayDecide(const Node& test, std::size_t operand, std::optional<bool> sense, bool isElse) const {
     const Node *const value = test.arguments[operand], *const other = test.arguments[1 - operand];
     const auto isBlank = [](TextView constant) { return KindOfConstant(constant) == ConstantKind::Missing; };
     if (!value || !mayBeMissing.contains(value) || text.IsConstant(*value) ||
@@ -38,58 +53,64 @@ class DoubtFinder {
                : std::ranges::any_of(text.ElementsOf(test), isBlank)))
       return false;
     // After `else`, nobody expects that x = 3 was true.
-    if ((IsList(test) || Is(test, Opcode::IsEqual)) && !text.Clause() && sense != true) return false;
+    if ((IsList(test) || Is(test, Opcode::IsEqual)) && isElse && sense != true) return false;
+    // Where groups begin, as in region ~= last, one may have no value.
+    if (Is(test, Opcode::IsUnequal) && (IsKept(*value) || IsKept(*other))) return false;
     if (!sense) return true;
     const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(test, operand);
     return ifLess == *sense || (mayBeMissing.contains(other) && ifEqual == *sense);
   }
 
   // Adds notes for rows in which a condition has this truth, but not if the comparisons that missing values
-  // decide are left out.
-  void Visit(const Node& condition, bool isTrue) {
+  // decide are left out. Without a truth, also for those that change the result of a calculation.
+  void Visit(const Node& condition, std::optional<bool> truth) {
     deciding.clear();
     without.clear();
     with.clear();
     mayAdvise = true;
-    const Text whole = text.InClauses(condition);
-    if (whole.empty()) return;  // it depends on other rows or branches
+    const TextView whole = text.Whole(condition);
+    if (!text.Clause() && whole.find(U';') != whole.npos) return;  // select (x); when (5)
     // With the truth that it needs, if it needs one.
     using Part = std::pair<const Node*, std::optional<bool>>;
-    for (std::vector<Part> left{{&condition, isTrue}}; !left.empty();) {
-      const auto [written, sense] = left.back();
+    for (std::vector<Part> left{{&condition, truth}}; !left.empty();) {
+      const auto [part, sense] = left.back();
       left.pop_back();
-      const Node& node = text.SourceOf(*written);
+      const Node& node = *part;
       const auto& [first, second, third] = node.arguments;
+      const auto addTruths = [&](const Node& operand) {  // of (math < 2) + (german < 2) = 2
+        if (IsTruth(operand)) left.emplace_back(&operand, std::nullopt);
+        return !IsTruth(operand);
+      };
       if (node.kind == Node::Not) {
         left.emplace_back(first, sense ? std::optional(!*sense) : sense);
       } else if (IsJoined(node)) {
         left.insert(left.end(), {{second, sense}, {first, sense}});
       } else if (IsComparison(node) || IsList(node)) {
-        const auto addTruths = [&](const Node& part) {  // of (math < 2) + (german < 2) = 2
-          if (IsTruth(part)) left.emplace_back(&part, std::nullopt);
-          return !IsTruth(part);
-        };
         for (const std::size_t i : {0, 1}) {
-          if (MayDecide(node, i, sense)) Add(node, sense, *node.arguments[i], node.arguments[1 - i]);
+          if (MayDecide(node, i, sense, truth != true))
+            Add(node, sense, *node.arguments[i], node.arguments[1 - i]);
           if (node.arguments[i]) VisitOperands(*node.arguments[i], addTruths);
         }
+      } else if (!IsTruth(node) && !truth && &node == &condition) {
+        VisitOperands(node, addTruths);
       } else if (!IsTruth(node) && sense != true) {  // not late
         Add(node, sense, node, nullptr);
       }
     }
-    const Text certain = text.InClauses(condition, without);
-    Text doubt = isTrue ? whole + U" and not " + certain : certain + U" and not " + whole;
-    for (const Text& outer : path) doubt += U" and " + outer;
-    for (const auto& [name, clause] : deciding) {
-      const Text isMissing = U"missing(" + clause + U')';
-      Note& note = notes.emplace_back(Note{Note::Missing, name, isMissing + U" and " + doubt});
-      note.any = !text.Clause()        ? isMissing
-                 : deciding.size() > 1 ? doubt
-                                       : Text();  // the same for several notes
-      note.isHarmful = isTrue && !IsTested(name) && std::ranges::count(path, U"1") == 0;
-      if (!mayAdvise) continue;
-      note.without = WithoutParentheses(certain);
-      note.with = WithoutParentheses(text.InClauses(condition, with));
+    const Text certain = text.Replace(condition, without), more = text.Replace(condition, with);
+    const auto compare = [&](TextView how) { return U'(' + Text(whole) + Text(how) + certain + U')'; };
+    for (const auto& [name, isKept] : deciding) {
+      const Text isMissing = U"missing(" + name + U") and ", doubt = compare(U") and not (");
+      Note note{Note::Missing, name, isMissing + doubt, true};
+      if (mayAdvise) note.without = WithoutParentheses(certain), note.with = WithoutParentheses(more);
+      if (text.Clause()) {
+        if (deciding.size() > 1) note.any = doubt;  // the same for several notes
+        notes.push_back(std::move(note));
+        continue;
+      }
+      const Text mayCount = isMissing + (isKept ? own + U"row > 1 and " : U"");
+      if (truth != false) Mark(std::move(note), mayCount + compare(U") > ("));
+      if (truth != true) Mark({Note::Missing, name, U""}, mayCount + compare(U") < ("));
     }
   }
 
@@ -98,11 +119,9 @@ class DoubtFinder {
     const Node& part = text.Located(test);
     if (sense == true && part.kind == Node::And && value.isShared) return;  // 1 <= price <= 5
     const Text converted = value.isText && other && !other->isText ? U" + 0" : U"",
-               name = Text(text.Whole(value)) + converted,
-               clause = text.Clause() ? name : Text(WithoutParentheses(text.InClauses(value))) + converted,
-               isMissing = U"missing(" + clause + U')';
-    const Text inner(WithoutParentheses(text.InClauses(part)));
-    deciding.emplace(name, clause);
+               name = Text(text.Whole(value)) + converted, isMissing = U"missing(" + name + U')',
+               inner(text.Whole(part));
+    deciding.emplace(name, IsKept(value));
     Text& certain = without.try_emplace(&part, inner).first->second;
     mayAdvise = mayAdvise && sense && part.kind != Node::And;  // a < b < 5 has other parts
     if (!sense) {                                              // has the opposite truth if it doesn't count
@@ -122,18 +141,39 @@ class DoubtFinder {
   }
 
   void Visit(const SourcePlace& place) {
-    const Node* const value = place.value;
-    const bool isAssigned = place.kind == SourcePlace::Assignment, isWhen = place.kind == SourcePlace::When;
-    if (value && (!isAssigned || IsTruth(text.SourceOf(*value)))) {
-      Visit(*value, place.sense);
-      if (isAssigned || isWhen) Visit(*value, false);  // the next `when` needs that
+    constexpr std::size_t kMostBefore = 50;  // conditions of a `select`
+    const bool isWhen = place.kind == SourcePlace::When;
+    if (isWhen || place.kind == SourcePlace::Branch) made += U" do; ";
+    if (place.kind == SourcePlace::BranchEnd) made += U"; end; ";
+    if (place.kind == SourcePlace::Select) selects.emplace_back();
+    if (place.kind == SourcePlace::SelectEnd) selects.pop_back();
+    if (isWhen) {
+      for (const Node* const before : selects.back()) Visit(*before, false);
     }
-    if (place.kind == SourcePlace::BranchEnd) path.pop_back();
-    if (place.kind != SourcePlace::Branch && !isWhen) return;
-    const Text known = value ? text.InClauses(*value) : Text();
-    path.push_back(known.empty() ? U"1"  // it depends on other rows or branches
-                   : place.sense ? known
-                                 : U"not " + known);
+    if (!place.value) return;
+    if (isWhen && selects.back().size() < kMostBefore) selects.back().push_back(place.value);
+    const bool isAssigned = place.kind == SourcePlace::Assignment;
+    if (!isAssigned || IsTruth(*place.value)) Visit(*place.value, place.sense);
+    if (isAssigned && HasPart(*place.value, IsTruth))
+      Visit(*place.value, IsTruth(*place.value) ? std::optional(false) : std::nullopt);
+  }
+
+  // Adds a note of a program, and marks its rows there. Several places may have the same one.
+  void Mark(Note note, const Text& doubt) {
+    constexpr int kMostMarks = 50;  // longer programs have been generated
+    note.isHarmful &= text.Source().purpose == Purpose::Update && !IsTested(note.sentence);
+    if (!note.isHarmful) note.without = note.with = {};
+    auto same = std::ranges::find_if(notes, [&](const Note& each) {
+      return each.kind == note.kind && each.sentence == note.sentence && each.isHarmful == note.isHarmful &&
+             each.without == note.without;
+    });
+    if (same == notes.end()) {
+      if (marks == kMostMarks) return;
+      note.rows = own + U"mark" + FromAscii(std::to_string(marks++));
+      note.isMarked = true;
+      same = notes.insert(notes.end(), std::move(note));
+    }
+    made += U"if " + doubt + U" then do; " + same->rows + U" = 1; __zolt_output = 1; end; ";
   }
 
   // Whether a program treats rows without this value in another place, as after `when (missing(x))`.
@@ -144,20 +184,59 @@ class DoubtFinder {
     const std::size_t dot = all.find(value + U"=.");  // not x = .5 and the assignment x = .
     const bool isCompared =
         dot != all.npos && TextView(U"0123456789;\0", 12).find(all[dot + value.size() + 2]) == TextView::npos;
-    return !text.Clause() && (isCompared || all.find(U"missing(" + value + U')') != all.npos);
+    return isCompared || all.find(U"missing(" + value + U')') != all.npos;
+  }
+
+  void CopyUntil(std::size_t end) {
+    made.append(text.Written().substr(copied, end - copied));
+    copied = end;
+  }
+
+  // The program with variables in place of the columns that it assigns, since only updates can change these.
+  // It returns the marked rows, and no others.
+  Text WithOwnColumns() const {
+    const Text rows = own + U"row";
+    Text all = made.find(rows) == made.npos ? U"" : rows + U" + 1; ";
+    std::set<Text> assigned;
+    for (const Symbol& each : text.Parsed().symbols.InOrder()) {
+      if (!each.isInput || !each.isAssigned) continue;
+      assigned.insert(FoldCase(each.name));
+      all += NameLiteral(own + each.name) + U" = " + NameLiteral(each.name) + U"; ";
+    }
+    std::size_t done = 0;
+    bool begins = true;
+    for (Lexer lexer(made); lexer.Current().kind != Token::End; lexer.Next()) {
+      const Token &word = lexer.Current(), next = lexer.Peek();
+      const bool isKeyword = begins && word.kind == Token::Name && !next.Is("=") && !next.Is("+") &&
+                             !next.Is("{") && !next.Is("["),
+                 isColumn = (word.kind == Token::Name || word.kind == Token::QuotedName) && !isKeyword &&
+                            !next.Is("(") && assigned.contains(FoldCase(word.text));
+      begins = word.Is(";") || word.Is(":");
+      if (!isColumn && !(isKeyword && (word.Is("delete") || word.Is("output")))) continue;
+      all.append(made, done, word.position - done);
+      all += isColumn ? NameLiteral(own + word.text) : word.Is("delete") ? Text(U"return") : Text();
+      done = word.end;
+    }
+    return all.append(made, done);
   }
 
   const AnalyzedText& text;
   std::vector<Note>& notes;
   std::unordered_set<const Node*> mayBeMissing;
-  std::map<Text, Text> deciding;  // values that decide the last condition, as written and for clauses
+  std::map<Text, bool> deciding;  // values that decide the last condition, and whether they are kept
   bool mayAdvise = true;
   AnalyzedText::Replacements without, with;  // comparisons that leave out missing values, or accept them
-  std::vector<Text> path;                    // conditions of the branches around a place
+  const Text own = text.Source().OwnPrefix();
+  Text made;                                      // the program, with statements that mark rows
+  std::size_t copied = 0;                         // end of the source in it
+  int marks = 0;                                  // number of variables for that
+  std::vector<std::vector<const Node*>> selects;  // conditions of statements that aren't complete
 };
 
 }  // namespace
 
-void FindDoubts(const AnalyzedText& text, std::vector<Note>& notes) { DoubtFinder(text, notes).Find(); }
+Text FindDoubts(const AnalyzedText& text, std::vector<Note>& notes) {
+  return DoubtFinder(text, notes).Find();
+}
 
 }  // namespace zolt::programs

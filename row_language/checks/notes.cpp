@@ -57,8 +57,8 @@ class NoteFinder {
     const Node* const its = kind == Note::SomeRows && part && text.Clause() ? &text.Located(*part) : nullptr;
     const Text whole = its ? text.InClauses(*text.Clause()) : Text();
     if (its != text.Clause() && !whole.empty())
-      rows = U'(' + rows + U") and " + whole + U" ~= " +
-             text.InClauses(*text.Clause(), {{its, U"not " + text.InClauses(*its)}});
+      rows = U'(' + rows + U") and " + whole + U" ~= (" +
+             text.Replace(*text.Clause(), {{its, U"not " + text.InClauses(*its)}}) + U')';
     Note& note = notes.emplace_back(Note{kind, U"", std::move(rows), isHarmful});
     (note.sentence.append(sentence), ...);
   }
@@ -317,12 +317,17 @@ class NoteFinder {
 
 }  // namespace
 
+Text ParsedText::MarkRows() const {
+  std::vector<Note> notes;
+  return FindDoubts(*analysis, notes);
+}
+
 std::vector<Note> ParsedText::FindNotes() const {
   constexpr std::size_t kMost = 10'000;  // longer texts have been generated
   std::vector<Note> notes;
   if (!analysis->Compiles() || !analysis->IsNew() || analysis->Nodes().size() > kMost) return notes;
   NoteFinder(*analysis, notes).Find();
-  FindDoubts(*analysis, notes);  // whose advice is right only if there is no other note
+  (void)FindDoubts(*analysis, notes);  // whose advice is right only if there is no other note
   return notes;
 }
 

@@ -90,6 +90,12 @@ TEST_F(RowNotes, TellMissingValuesThatDecideInPrograms) {
        "1 day; 2 \"day - units\""},
       {"if id < 9 then if price < 3 then output; else delete", "1 price"},
       {"if lookup('t', 'price', 'units', id) < 3 then x = 1", "4 \"lookup('t', 'price', 'units', id)\""},
+      {"x = price; if id > 1 then x = x + 1; if x < 9 then delete; x = 1", "1 x"},
+      {"n = (price < 3) + (units < 3)", "1 price; 1 units"},
+      {"if region not in ('East' 'West') then size = 1", "1 region"},
+      {"array a{2} price units; do i = 1 to 2; if a{i} < 3 then n = 1; end", "2 \"a{i}\""},
+      {"retain last; if price > last then rose = 1; last = price", "1 last"},  // not in the first row
+      {"retain last; if region ~= last then n = 0; last = region", ""},
   };
   for (const auto& [program, values] : cases)
     EXPECT_EQ(ValuesIn("derive t \"" + std::string(program) + "\" --lookup t"), values) << program;
@@ -148,6 +154,8 @@ TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
       {"\"if region = 'east' then id = 8; else id = 9\"", false},
       {"\"if region <> 'east' then id = 8\"", false},
       {"'if price < 3 then price = .5'", false},
+      {"'if id < 4 then id = 9; else id = units; if id < 5 then id = 5'", false},
+      {"'if id < 4 then id = 9; else id = units; if not missing(id) and id < 5 then id = 5'", true},
       {"'if price < 3 then id = 8; if id = 9 then price = .'", false},
       {"'array a{2} price units; do i = 1 to 2; if a{i} = 4 then a{i} = .; end'", true},
       {"'old = units; units = price; price = old'", true},
