@@ -1,6 +1,6 @@
 // Finds rows that a condition or a branch of a program selects because a value is missing, and thus less than
 // all others. What variables contain there is known only when the program runs, so it gets statements that
-// mark these rows.
+// mark these rows, and those in which a variable cuts a text.
 #include <set>
 
 #include "row_language/checks/checks.h"
@@ -153,6 +153,7 @@ class DoubtFinder {
     if (!place.value) return;
     if (isWhen && selects.back().size() < kMostBefore) selects.back().push_back(place.value);
     const bool isAssigned = place.kind == SourcePlace::Assignment;
+    if (isAssigned) MarkCut(*place.target, *place.value);
     if (!isAssigned || IsTruth(*place.value)) Visit(*place.value, place.sense);
     if (isAssigned && HasPart(*place.value, IsTruth))
       Visit(*place.value, IsTruth(*place.value) ? std::optional(false) : std::nullopt);
@@ -176,6 +177,20 @@ class DoubtFinder {
     made += U"if " + doubt + U" then do; " + same->rows + U" = 1; __zolt_output = 1; end; ";
   }
 
+  // length t $5; t = region || id
+  void MarkCut(const Node& target, const Node& value) {
+    const Symbol* const variable = target.symbol;
+    const bool mayBeCut = variable && !variable->isInput && variable->isDeclared && target.isText &&
+                          value.isText && TextLength(value) > variable->length;
+    if (!mayBeCut) return;
+    const Text cut = own + variable->name, whole(text.Whole(value));
+    lengths += U"length " + NameLiteral(cut) + U" $" + FromAscii(std::to_string(variable->length)) + U"; ";
+    made += NameLiteral(cut) + U" = " + whole + U"; ";
+    Mark({Note::SomeRows,
+          U"Some texts are too long for \"" + variable->name + U"\". Declare a larger length.", U"", true},
+         NameLiteral(cut) + U" ~= (" + whole + U')');
+  }
+
   // Whether a program treats rows without this value in another place, as after `when (missing(x))`.
   bool IsTested(const Text& name) const {
     Text all = FoldCase(text.Written()), value = FoldCase(name);
@@ -196,7 +211,7 @@ class DoubtFinder {
   // It returns the marked rows, and no others.
   Text WithOwnColumns() const {
     const Text rows = own + U"row";
-    Text all = made.find(rows) == made.npos ? U"" : rows + U" + 1; ";
+    Text all = made.find(rows) == made.npos ? lengths : lengths + rows + U" + 1; ";
     std::set<Text> assigned;
     for (const Symbol& each : text.Parsed().symbols.InOrder()) {
       if (!each.isInput || !each.isAssigned) continue;
@@ -228,6 +243,7 @@ class DoubtFinder {
   AnalyzedText::Replacements without, with;  // comparisons that leave out missing values, or accept them
   const Text own = text.Source().OwnPrefix();
   Text made;                                      // the program, with statements that mark rows
+  Text lengths;                                   // of variables for that
   std::size_t copied = 0;                         // end of the source in it
   int marks = 0;                                  // number of variables for that
   std::vector<std::vector<const Node*>> selects;  // conditions of statements that aren't complete

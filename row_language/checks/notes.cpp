@@ -39,7 +39,6 @@ class NoteFinder {
     for (const auto& [target, value] : text.Assignments()) {
       const KnownColumn* const column = text.ColumnOf(*target);
       const bool isVariable = !column && !text.IsEmptyColumn(*target);
-      if (isVariable) NoteLength(*target, *value);
       if (isVariable && !target->isText && value->isText && !text.IsConstant(*value))
         NoteNumber(*value, true);
       if (column && text.Source().purpose == Purpose::Update) NoteChange(*column, *target, *value);
@@ -284,14 +283,6 @@ class NoteFinder {
         Add(Note::SomeRows, *each, U"1", false, U"\"||\" writes dates as numbers.",
             Instead(AsText(text, *each), text.Whole(*each)));
     }
-  }
-
-  // length t $5; t = region
-  void NoteLength(const Node& target, const Node& value) {
-    if (target.symbol && target.symbol->hasLength && target.isText &&
-        TextLength(value) > target.symbol->length)
-      Add(Note::SomeRows, value, U"length(#) > " + FromAscii(std::to_string(target.symbol->length)), true,
-          U"Some texts are too long for \"", target.symbol->name, U"\". Declare a larger length.");
   }
 
   // price = (units = 3), code = code + 1. But late = late > 0 is meant.

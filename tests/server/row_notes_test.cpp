@@ -109,6 +109,8 @@ TEST_F(RowNotes, TellTextsThatAreTooLong) {
   EXPECT_EQ(derive("5"), "few\n1\n1\n1\n1\n1\n");
   EXPECT_EQ(derive("4"),
             "Some texts are too long for \"all\". Declare a larger length.\nfew\n1\n1\n1\n1\n1\n");
+  EXPECT_EQ(Run("zolt update t 'length all $12; retain all; all = trim(all) || region; region = all'").text,
+            "Some texts are too long for \"all\". Declare a larger length.\nNothing was changed.\n");
 }
 
 TEST_F(RowNotes, LoopsOverLongTextsAreRun) {
