@@ -59,7 +59,7 @@ std::map<Text, std::int64_t> CountMarked(const ServerAddress& server, const Sele
 }
 
 // Names texts of a column without the one in the condition. For an excluded one, only those that mean the
-// same, and nothing if there are none. If rows have it, only those with other capitals.
+// same or look like it, and nothing if there are none. If rows have it, only those with other capitals.
 std::optional<std::string> DescribeTexts(const ServerAddress& server, const Selection& rows, const Note& note,
                                          TextView written, bool isThere) {
   constexpr std::size_t kShown = 5, kLongest = 30, kRead = 100;  // of the constant
@@ -85,7 +85,8 @@ std::optional<std::string> DescribeTexts(const ServerAddress& server, const Sele
   }
   const auto isOther = [&](const Text& text) {
     const bool isSame = isThere ? programs::FoldCase(text) == programs::FoldCase(note.constant)
-                                : MeansSame(note.constant, text) || MeansValueOf(constant, Encode(text));
+                                : MeansSame(note.constant, text) || IsMistyped(note.constant, text) ||
+                                      MeansValueOf(constant, Encode(text));
     return !isSame || typed.contains(text);
   };
   if (isExcluded) std::erase_if(texts, isOther);

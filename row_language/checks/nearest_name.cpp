@@ -57,9 +57,9 @@ bool Matches(TextView pattern, TextView text) {
          (isAny(pattern.front()) || its.starts_with(part)) && (isAny(pattern.back()) || its.ends_with(part));
 }
 
-// Whether one letter is missing, added or another one, or two are turned. Another letter makes another word
-// of a short one, as in date and late, and Team B and 12a aren't Team A and 12.
-bool IsMistyped(const Text& typed, const Text& words) {
+// Another letter makes another word of a short one, as in date and late, and Team B and 12a aren't Team A and
+// 12.
+bool AreMistyped(const Text& typed, const Text& words) {
   constexpr std::size_t kShortest = 5, kLong = 8;  // with the blanks around them
   const auto [typedRest, rest] = std::ranges::mismatch(typed, words);
   Text a(typedRest, typed.end()), b(rest, words.end());  // also without the end that both have
@@ -84,6 +84,8 @@ bool MeansSame(TextView typed, TextView name) {
   return !word.empty() && (word == its || std::ranges::any_of(kTruths, hasBoth) || Matches(typed, name));
 }
 
+bool IsMistyped(TextView typed, TextView name) { return AreMistyped(WordsOf(typed), WordsOf(name)); }
+
 Text NearestName(TextView word, std::span<const Text> names) {
   const Text typed = WordsOf(word);
   if (typed == U" " || programs::ReadDay(word)) return {};  // 02.03.2024 may be another day
@@ -91,7 +93,7 @@ Text NearestName(TextView word, std::span<const Text> names) {
   for (const Text& name : names) {
     const Text words = WordsOf(name);
     if (words == typed) return name;
-    if (words.find(typed) != words.npos || IsMistyped(typed, words) || MeansSame(word, name))
+    if (words.find(typed) != words.npos || AreMistyped(typed, words) || MeansSame(word, name))
       similar.push_back(name);
   }
   return similar.size() == 1 ? similar.front() : Text();
