@@ -37,6 +37,7 @@ class NoteFinder {
       if (node.kind == Node::Operation) NoteOperands(node);
     }
     for (const auto& [target, value] : text.Assignments()) {
+      NoteAddedDays(*value, nullptr);
       const KnownColumn* const column = text.ColumnOf(*target);
       const bool isVariable = !column && !text.IsEmptyColumn(*target);
       if (isVariable && !target->isText && value->isText && !text.IsConstant(*value))
@@ -107,7 +108,9 @@ class NoteFinder {
     const Node &value = *test.arguments[place], &whole = IsList(test) ? text.Located(test) : test;
     const Node* const other = IsList(test) ? nullptr : &text.SourceOf(*test.arguments[1 - place]);
     if (text.IsConstant(value)) return;
-    if (other) NoteAddedDays(test);
+    for (const auto& [each, limit] : BothOrders(test)) {
+      if (other) NoteAddedDays(*each, limit);
+    }
     if (other && !text.IsConstant(*other))
       return value.isText && IsOrder(test) ? NoteOrder(test, value, U"") : NoteRounding(test);
     const std::vector<TextView> constants = other ? std::vector{text.Whole(*other)} : text.ElementsOf(test);
@@ -198,16 +201,17 @@ class NoteFinder {
           U"Differences of times are in seconds. For days, write: (", text.Whole(difference), U") / 86400");
   }
 
-  // shipped > ordered + 7 for dates with times
-  void NoteAddedDays(const Node& test) {
-    for (const auto& [value, other] : BothOrders(test)) {
-      const Node& sum = text.SourceOf(*value);
-      if (!IsSum(sum) || text.DatesOf(sum) != DateKind::DateTimes || !MayBeDays(sum.arguments[1]->number))
-        continue;
-      const Text days(text.Whole(*sum.arguments[1]));
-      Add(Note::SomeRows, *other, U"abs(# - " + text.InClauses(*sum.arguments[0]) + U") >= 86400", true,
-          U"Numbers that are added to times are seconds.", Instead(days + U" * 86400", days));
-    }
+  // shipped > ordered + 7 for dates with times, and due = ordered + 7 if these are in whole minutes
+  void NoteAddedDays(const Node& value, const Node* other) {
+    const Node& sum = text.SourceOf(value);
+    const bool isIt = IsSum(sum) && text.DatesOf(sum) == DateKind::DateTimes;
+    if (!isIt || !MayBeDays(sum.arguments[1]->number)) return;
+    const bool mayBeMinutes = std::fmod(sum.arguments[1]->number, 60) == 0;
+    const Text days(text.Whole(*sum.arguments[1])), time = text.InClauses(*sum.arguments[0]);
+    if (!other && mayBeMinutes) return;
+    Add(other ? Note::SomeRows : Note::NoRow, other ? *other : *sum.arguments[0],
+        other ? U"abs(# - " + time + U") >= 86400" : U"mod(#, 60) ~= 0", true,
+        U"Numbers that are added to times are seconds.", Instead(days + U" * 86400", days));
   }
 
   // profit > 1.250 beside 12000, since nobody writes the last zero of a decimal

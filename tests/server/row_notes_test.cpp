@@ -263,6 +263,10 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
     EXPECT_THAT(purged.text, testing::StartsWith(told)) << clause;
     EXPECT_EQ(purged.text.find("\nNothing was changed.") != std::string::npos, isHarmful) << clause;
   }
+  EXPECT_EQ(Run("zolt update rows 'day = day + 14'").text,
+            "Numbers that are added to times are seconds. Write 14 * 86400 instead of 14.\nNothing was "
+            "changed.\n");
+  EXPECT_EQ(Run("zolt update rows 'day = day + 60'").text, "rows: 3 rows updated.\n");  // a minute
 }
 
 TEST_F(RowNotes, TellThatTextsHaveAnotherOrder) {
