@@ -108,11 +108,14 @@ class NoteFinder {
     const Node &value = *test.arguments[place], &whole = IsList(test) ? text.Located(test) : test;
     const Node* const other = IsList(test) ? nullptr : &text.SourceOf(*test.arguments[1 - place]);
     if (text.IsConstant(value)) return;
-    for (const auto& [each, limit] : BothOrders(test)) {
-      if (other) NoteAddedDays(*each, limit);
+    if (other) {
+      for (const auto& [each, limit] : BothOrders(test)) NoteAddedDays(*each, limit);
+      if (!IsOrder(test) || !text.IsConstant(*other)) NoteRounding(test, value, *other);
     }
-    if (other && !text.IsConstant(*other))
-      return value.isText && IsOrder(test) ? NoteOrder(test, value, U"") : NoteRounding(test);
+    if (other && !text.IsConstant(*other)) {
+      if (value.isText && IsOrder(test)) NoteOrder(test, value, U"");
+      return;
+    }
     const std::vector<TextView> constants = other ? std::vector{text.Whole(*other)} : text.ElementsOf(test);
     if (value.isText) {
       if (other && !other->isText) return NoteNumber(value);
@@ -223,12 +226,12 @@ class NoteFinder {
           FromAscii(NumberToText(*TextToNumber(number), 12)), U". Write thousands without a point.");
   }
 
-  // total <> units * price, which finds equal ones
-  void NoteRounding(const Node& test) {
-    const Node &first = *test.arguments[0], &second = *test.arguments[1];
+  // total <> units * price, and total - net - tax <> 0, which find equal ones
+  void NoteRounding(const Node& test, const Node& first, const Node& second) {
     const auto isInexact = [&](const Node& each) {
       const KnownColumn* const column = text.ColumnOf(each);
-      return IsProduct(each) || Is(each, Opcode::Add, Opcode::AddSkipping) || (column && column->isComputed);
+      return IsProduct(each) || (IsSum(each) && !text.HasDates(*each.arguments[0])) ||
+             Is(each, Opcode::AddSkipping) || (column && column->isComputed);
     };
     const Text other = text.InClauses(second), whole = text.InClauses(test);
     const bool areNumbers =
@@ -236,7 +239,11 @@ class NoteFinder {
     if (!areNumbers || whole.empty() ||
         !(HasPart(text.SourceOf(first), isInexact) || HasPart(text.SourceOf(second), isInexact)))
       return;
-    const Text areClose = U"0 < abs(# - " + other + U") < 1e-12 * abs(" + other + U") and ";
+    // The errors of a difference are as large as those of its operands.
+    const Node& source = text.SourceOf(first);
+    const Text size = U"max(abs(" + other + U"), abs(" +
+                      (IsSum(source) ? text.InClauses(*source.arguments[1]) : other) + U"))",
+               areClose = U"0 < abs(# - " + other + U") < 1e-12 * " + size + U" and ";
     Add(Note::SomeRows, first, areClose + whole + (AcceptedOrders(test, 0)[1] ? U" = 0" : U" = 1"), true,
         U"Some values differ only by rounding errors. To treat them as equal, round both sides: round(",
         text.Whole(first), U", 0.01)");

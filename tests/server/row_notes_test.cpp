@@ -244,6 +244,11 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
        true},
       {"day > '2024-06-01T09:30+02:00'", "Time zones are ignored, so write times without +02:00.", true},
       {"day > '2024-06-01T09:30Z'", "", false},
+      {"0 <> total - paid",
+       "Some values differ only by rounding errors. To treat them as equal, round both sides: round(total - "
+       "paid, 0.01)",
+       true},
+      {"abs(total - paid) > 0.001 or id = 1", "", false},
       {"day - '2024-05-25' > 5",
        "Differences of times are in seconds. For days, write: (day - '2024-05-25') / 86400", true},
       {"day - '2024-06-01' > 5 and id = 2", "", false},  // less than a day
