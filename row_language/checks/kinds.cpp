@@ -129,12 +129,22 @@ void CheckList(const AnalyzedText& text, const Node& list) {
   for (const TextView each : elements) CheckConstant(text, value, each, &test);
 }
 
+// 'unit price' > 3, year("paid on"), price > 'cost', but not region = 'price' and 'price' || id
+void CheckNamesInQuotes(const AnalyzedText& text, const Node& node) {
+  const auto isText = [&](const Node* each) { return each && each->isText && !text.IsConstant(*each); };
+  if (!IsIn(node, Opcode::Add, Opcode::Index) || Is(node, Opcode::Join) ||
+      std::ranges::any_of(node.arguments, isText))
+    return;
+  for (const Node* const each : node.arguments) {
+    if (each) CheckNameInQuotes(text, *each);
+  }
+}
+
 // 'x' + region, index(when, '2024'), index(code, 004), 2025 - when
 void CheckOperands(const AnalyzedText& text, const Node& node) {
   for (const Node* const each : OperandsAs(OperandKind::Number, node)) {
     const Node* const literal = text.IsWritten(*each) ? text.TextLiteral(*each) : nullptr;
     if (!literal || MeetsDate(text, *each)) continue;
-    CheckNameInQuotes(text, *literal);
     if (Is(node, Opcode::IsMissingNumber)) continue;  // x = 'a'; if missing(x) then ...
     const ConstantKind kind = KindOfConstant(text.Whole(*literal));
     if (kind == ConstantKind::Date)
@@ -183,16 +193,19 @@ void CheckAssigned(const AnalyzedText& text, const Node& target, const Node& val
     throw Mistake(
         U"\"||\" joins texts. To replace missing values, write for example: if missing(price) then price = "
         U"0");
+  const auto isVariable = [](const Node& part) { return part.symbol || part.array; };
+  if (Is(value, Opcode::Join) && !HasPart(value, isVariable))  // name = "first name" || "last name"
+    VisitOperands(value, [&](const Node& part) { return CheckNameInQuotes(text, part), true; });
   if (!column) return;
+  if (!target.isText) CheckNameInQuotes(text, value);
   CheckPair(text, target, value);
   if (text.DatesOf(target) == DateKind::Dates && text.DatesOf(value) == DateKind::DateTimes)
     throw Mistake(text.Whole(target), U" contains dates without times.",
                   Instead(U"floor((" + Text(text.Whole(value)) + U") / 86400)", text.Whole(value)));
 }
 
-// 'unit price' > 3, age >= 18 <= 64
+// 'x' > 3, age >= 18 <= 64
 void CheckConstants(const AnalyzedText& text, const Node& first, const Node& second) {
-  for (const Node* const each : {&first, &second}) CheckNameInQuotes(text, *each);
   const bool areLiterals = first.kind != Node::Variable && second.kind != Node::Variable;
   if (areLiterals && (first.isShared || first.isText != second.isText))
     throw Mistake(text.Whole(first), U" is compared with ", text.Whole(second),
@@ -209,6 +222,7 @@ Text AsText(const AnalyzedText& text, const Node& date) {
 void CheckKinds(const AnalyzedText& text) {
   for (const Node& node : text.Nodes()) {
     const auto& [first, second, third] = node.arguments;
+    CheckNamesInQuotes(text, node);
     if (IsList(node)) {
       CheckList(text, node);
     } else if (IsComparison(node)) {

@@ -99,13 +99,14 @@ void CheckNameAt(const AnalyzedText& text, std::size_t place) {
     throw Mistake(U"Write this name as ", NameLiteral(column->name), U".");
 }
 
-// 'unit price' > 3, missing("units")
-void CheckNameInQuotes(const AnalyzedText& text, const Node& literal) {
-  const Text name = text.Source().encoding.Decode(literal.text);
+// 'unit price' > 3, missing("units"), but not total > '2022'
+void CheckNameInQuotes(const AnalyzedText& text, const Node& value) {
+  if (!IsTextLiteral(value) || KindOfConstant(text.Whole(value)) != ConstantKind::Word) return;
+  const Text name = text.Source().encoding.Decode(value.text);
   const Symbol* const column = text.Parsed().symbols.Find(name);
   if (!column || !column->isInput) return;
   if (!IsPlainName(name)) throw Mistake(U"Write this name as ", NameLiteral(column->name), U".");
-  throw Mistake(U"Column names need no quotes.", Instead(name, text.Whole(literal)));
+  throw Mistake(U"Column names need no quotes.", Instead(name, text.Whole(value)));
 }
 
 // (2022 - 2015) / 2015 and 0-4 > 200, if these are columns, but not year = 2022

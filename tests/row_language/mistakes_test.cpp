@@ -163,6 +163,9 @@ TEST(Mistakes, InNamesAreExplained) {
       {U"'US Gross' > 3", U"Write this name as 'US Gross'n."},
       {U"'price' > 3", U"Column names need no quotes. Write price instead of 'price'."},
       {U"missing(\"units\")", U"Column names need no quotes. Write units instead of \"units\"."},
+      {U"when + 30 < 'at'", U"Column names need no quotes. Write at instead of 'at'."},
+      {U"year('US Gross') = 2024", U"Write this name as 'US Gross'n."},
+      {U"upper('old kind') in ('A' 'B')", U"Write this name as 'old kind'n."},
       {U"region = East and price > 1",
        U"There is no column East. Put text in quotes. Write 'East' instead of East."},
       {U"region = North East and price > 1",
@@ -176,6 +179,8 @@ TEST(Mistakes, InNamesAreExplained) {
     EXPECT_EQ(sentence.find(U"'´"), sentence.npos) << ToUtf8(sentence);
   }
   const MistakeCase kPrograms[] = {
+      {U"price = 'US Gross'", U"Write this name as 'US Gross'n."},
+      {U"label = 'region: ' || \"old kind\"", U"Write this name as 'old kind'n."},
       {U"half = cost / 2", U"There is no column cost."},
       {U"half = price / 2; more = haf + 1", U"There is no column haf. Did you mean half?"},
       {U"total = total + price; if total > 9 then total = 0",
@@ -398,6 +403,7 @@ TEST(Mistakes, AreNotFoundInCorrectTexts) {
       U"substr(region, 1, 3) = 'Eas' or substr(region, length(region) - 2) = 'ast'",
       U"region || 'x' = 'Eastx' and trim(region) || units ~= 'a'",
       U"region ~= '5...' and region ~= '...'",
+      U"region in ('price' 'US Gross') or index(region, 'old kind') > 0",
       U"region < '2024-07-01' or product = '01/07/2024' or product = '2024' or product > 'k.A.'",
       U"1",
       U"1 and region = 'East'",  // as scripts write it
@@ -453,6 +459,7 @@ TEST(Mistakes, AreNotFoundInCorrectTexts) {
       U"length n 20; n = units",
       U"x = sum(units, price - 'US Gross'n)",
       U"label = region || ' ' || upper(region)",
+      U"label = 'price' || ': ' || price; kind = 'units'",
       U"half = region / 2; if half = . then half = 0",
       U"total = sum(price, region); most = max(region, price)",
       U"do i = 1 to product; ok = i; end",
@@ -494,7 +501,9 @@ TEST(Mistakes, NumbersMayBeNamesOfColumns) {
       {U"most = mean(2015, 2022)", U"2015"},
       {U"ok = 2015-16 > 400", U"2015-16"},
       {U"growth = 100 * ('2022'n - '2015'n) / '2015'n", U""},
-      {U"ok = units = 2022 and units - 2015.0 > 2022.0 / 2015.0 and -2022 < units; price = 2022", U""},
+      {U"ok = units = 2022 and units > '2015' and units - 2015.0 > 2022.0 / 2015.0 and -2022 < units; price "
+       U"= 2022",
+       U""},
       {U"ok = when > 2022-01-31 or 2022.5 / 20 > 20220 / 7 or 1e3 < 3", U""},
       {U"at = at + 7 * 86400; price = price * (1 - 0.2); n + 1", U""},
       {U"ok = 1 = 1 and price > 3", U""},
