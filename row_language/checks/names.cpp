@@ -63,11 +63,12 @@ void CheckName(const AnalyzedText& text, const Symbol& symbol) {
     throw Mistake(sentence, U" Did you mean ", isQuoted || IsPlainName(near) ? near : NameLiteral(near),
                   U"?");
   const TextView value = EquivalentName(symbol.name);  // price = null, late = true
-  const TextView better = !isText ? value : value == U"." ? U"''" : U"";
-  if (!better.empty() && !IsAsciiLetter(better.front())) throw Mistake(sentence, Instead(better, written));
   if (isText)
     throw Mistake(sentence, U" Put text in quotes.",
-                  value.empty() ? Instead(QuoteWords(written), written) : Text());
+                  value == U"."   ? U" For missing values, write ''."
+                  : value.empty() ? Instead(QuoteWords(written), written)
+                                  : Text());
+  if (!value.empty() && !IsAsciiLetter(value.front())) throw Mistake(sentence, Instead(value, written));
   if (symbol.isAssigned && !isLost)
     throw Mistake(sentence, U" To use the value from the previous row, begin with: retain ", written, U";");
   throw Mistake(sentence);

@@ -99,7 +99,8 @@ TEST(Mistakes, OfOtherLanguagesAreExplained) {
       {U"region != New York", U"Put text in quotes. Write 'New York' instead of New York."},
       {U"region = 'a' or New York", U"Put text in quotes. Write 'New York' instead of New York."},
       {U"price != null", U"!= is unknown. Write <> instead of !=."},
-      {U"region = NA", U"There is no column NA. Write '' instead of NA."},
+      {U"region = NA",
+       U"There is no column NA. Put text in quotes. For missing values, write ''."},  // or Namibia
       {U"region = TRUE", U"There is no column TRUE. Put text in quotes."},
       {U"len(region) > 3", U"There is no function len. Did you mean length?"},
       {U"sqr(units) > 3", U"There is no function sqr. Did you mean sqrt?"},
