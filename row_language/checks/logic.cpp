@@ -24,17 +24,27 @@ Limit ReadLimit(const AnalyzedText& text, const Node& condition) {
 // Columns of 0 and 1 are conditions, and so are these numbers. Sums are only if they count conditions.
 bool MayBeCondition(const AnalyzedText& text, const Node& node) {
   if (text.IsConstant(node)) return node.kind == Node::Number && (node.number == 0 || node.number == 1);
+  if (text.IsEmptyColumn(node)) return true;
   return !node.isText && !text.HasDates(node) &&
          ((!IsCalculation(node) && !IsOfDates(node)) || HasPart(node, IsTruth));
 }
 
 void CheckCondition(const AnalyzedText& text, const Node& operand) {
-  if (MayBeCondition(text, operand) || text.IsEmptyColumn(operand)) return;
+  if (MayBeCondition(text, operand)) return;
   const TextView written = text.Whole(operand);
   if (&operand == text.Clause()) throw Mistake(ExplainSingleValue(written));
   if (operand.isText && !text.IsConstant(operand))
     throw Mistake(written, U" is a text, not a condition. Write for example: ", written, U" = 'yes'");
   throw Mistake(written, U" isn't a condition.");
+}
+
+// name = first & last, price = 5 and units = 3, also active = 1 and units = 3
+void CheckJoinedValue(const AnalyzedText& text, const Node& value) {
+  VisitOperands(value, [&](const Node& part) {
+    if (&part != &value && (text.IsConstant(part) || !MayBeCondition(text, part)))
+      throw Mistake(text.Whole(part), U" isn't a condition. Write || between texts, and ; between changes.");
+    return part.kind == Node::And;
+  });
 }
 
 // region = 'East' or 'West' or 'North'. But generated conditions may end with ... and 1.
@@ -157,6 +167,7 @@ void CheckLogic(const AnalyzedText& text) {
   for (auto node = text.Nodes().rbegin(); node != text.Nodes().rend(); ++node) {  // the outer ones first
     if (IsJoined(*node)) CheckElement(text, *node);
   }
+  for (const auto& [target, value] : text.Assignments()) CheckJoinedValue(text, *value);
   for (const Node& node : text.Nodes()) {
     if (IsComparison(node)) CheckTruth(text, node);
     if (IsJoined(node)) CheckOperator(text, node);

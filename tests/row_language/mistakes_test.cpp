@@ -200,6 +200,7 @@ TEST(Mistakes, InNamesAreExplained) {
 }
 
 TEST(Mistakes, InLogicAreExplained) {
+  const Text joined = U" isn't a condition. Write || between texts, and ; between changes.";
   const MistakeCase kClauses[] = {
       {U"region = 'East' or 'West'",
        U"'West' isn't a condition. Write region in ('East' 'West') instead of region = 'East' or 'West'."},
@@ -265,11 +266,12 @@ TEST(Mistakes, InLogicAreExplained) {
       {U"it = region; if it then ok = 1", U"it is a text, not a condition. Write for example: it = 'yes'"},
       {U"do while (region); region = ''; end",
        U"region is a text, not a condition. Write for example: region = 'yes'"},
-      {U"label = region & product", U"region is a text, not a condition. Write for example: region = 'yes'"},
+      {U"label = region & product", U"product" + joined},
   };
   TestMistakes(kPrograms, Purpose::Program);
   const MistakeCase kUpdates[] = {
-      {U"price = price * 1.1 and units = 1", U"price * 1.1 isn't a condition."},
+      {U"price = price * 1.1 and units = 1", U"price * 1.1" + joined},
+      {U"price = 1 and units = 3", U"1" + joined},
       {U"price = units; units = price",
        U"price already has its new value there. Begin with old = price; and use that."},
   };
