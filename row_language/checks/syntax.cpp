@@ -16,18 +16,19 @@ constexpr Equivalent kSigns[] = {{U"=", U"=="},   {U"<>", U"!="}, {U">=", U"=>"}
                                  {U"and", U"&&"}, {U"**", U"^"},  {U"not", U"!"}};
 // Explanations for other signs and words.
 constexpr Equivalent kPhrases[] = {
+    {U"To choose between values, write for example: if units > 5 then size = 'big'; else size = 'small';",
+     U"? if case elif elseif elsif else"},
+    {U"To change a value, write for example: total = total + 1", U"+= -= *= /= := set let update"},
+    {U"Write the condition behind --where.", U"where"},
     {U"To select a range, write for example: 18 <= age <= 64", U"between .. to"},
     {U"To search in a text, write for example: index(city, 'New') > 0, or = 1 for its beginning",
      U"like contains str starts ends"},
     {U"To find missing values, write for example: missing(price)", U"is"},
-    {U"To choose between values, write for example: if units > 5 then size = 'big'; else size = 'small';",
-     U"? if case elif elseif elsif else"},
-    {U"To change a value, write for example: total = total + 1", U"+= -= *= /= := set let"},
     {U"Write ranges as 18 <= age <= 64, and comparisons as region = 'East'.", U":"},
     {U"Write lists as region in ('East' 'West'), and blocks of statements as do; ... end;", U"{ [ , isin"},
-    {U"Write the condition behind --where.", U"where"},
     {U"Write 5% as 0.05, and the remainder of a division as mod(a, b).", U"%"},
 };
+constexpr std::size_t kOfStatements = 3;  // that many explain how statements begin
 
 constexpr TextView kSeparators = U"Write numbers without separators, and decimals with a point, unlike ";
 
@@ -139,6 +140,18 @@ void CheckSeparators(const AnalyzedText& text) {
   if (std::regex_search(written, found, kNumber)) throw Mistake(kSeparators, FromAscii(found.str(1)));
 }
 
+// days to pay = paid - ordered, 'unit price' = 3, but not set price = 3
+void CheckNewName(TextView statement) {
+  Lexer lexer(statement);
+  const Token first = lexer.Current();
+  const bool isQuoted = first.kind == Token::TextLiteral;
+  if (first.kind == Token::Symbol || Find(std::span(kPhrases).first(kOfStatements), first.text)) return;
+  while (!isQuoted && (lexer.Peek().kind == Token::Name || lexer.Peek().Is("-"))) lexer.Next();
+  if (!lexer.Peek().Is("=")) return;
+  throw Mistake(U"Write this name as ",
+                NameLiteral(isQuoted ? first.text : statement.substr(0, lexer.Current().end)), U".");
+}
+
 }  // namespace
 
 TextView EquivalentName(TextView foreign) {
@@ -173,6 +186,8 @@ void ExplainFailure(const AnalyzedText& text) {
   for (Lexer lexer(written); failure.message.find(U"expected") != Text::npos;
        first = before, before = lexer.Current(), lexer.Next()) {
     if (lexer.Current().end <= failure.position && lexer.Current().kind != Token::End) continue;
+    if (failure.message.starts_with(U"expected \"=\"")) CheckNewName(written.substr(before.position));
+    if (failure.message.starts_with(U"expected a name")) CheckNewName(written.substr(failure.position));
     if (before.kind == Token::Number && lexer.Current().Is(","))
       throw Mistake(kSeparators, written.substr(before.position, lexer.Peek().end - before.position));
     for (const Token& token : {lexer.Current(), lexer.Peek(), before}) {

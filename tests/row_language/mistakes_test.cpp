@@ -132,6 +132,8 @@ TEST(Mistakes, OfOtherLanguagesAreExplained) {
       {U"select (units); when (1) price += 2; end", change},
       {U"array a{2} price units; a{2} *= 2", change},
       {U"price := 3", change},
+      {U"if price > 3 then {half = 1}",
+       U"Write lists as region in ('East' 'West'), and blocks of statements as do; ... end;"},
       {U"price = 2 where region = 'East'", U"Write the condition behind --where."},
       {U"array a{2} price units; if a{1} < 2 || units <= 3 then z = 5;",
        U"\"||\" joins texts. Between conditions, write \"or\"."},
@@ -182,6 +184,8 @@ TEST(Mistakes, InNamesAreExplained) {
   const MistakeCase kPrograms[] = {
       {U"price = 'US Gross'", U"Write this name as 'US Gross'n."},
       {U"label = 'region: ' || \"old kind\"", U"Write this name as 'old kind'n."},
+      {U"half = 1; days to pay = price / 2", U"Write this name as 'days to pay'n."},
+      {U"'unit cost' = price / units", U"Write this name as 'unit cost'n."},
       {U"half = cost / 2", U"There is no column cost."},
       {U"half = price / 2; more = haf + 1", U"There is no column haf. Did you mean half?"},
       {U"total = total + price; if total > 9 then total = 0",
