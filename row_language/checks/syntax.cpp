@@ -19,13 +19,14 @@ constexpr Equivalent kPhrases[] = {
     {U"To choose between values, write for example: if units > 5 then size = 'big'; else size = 'small';",
      U"? if case elif elseif elsif else"},
     {U"To change a value, write for example: total = total + 1", U"+= -= *= /= := set let update"},
-    {U"Write the condition behind --where.", U"where"},
+    {U"Write only the condition behind --where.", U"where"},
     {U"To select a range, write for example: 18 <= age <= 64", U"between .. to"},
     {U"To search in a text, write for example: index(city, 'New') > 0, or = 1 for its beginning",
      U"like contains str starts ends"},
-    {U"To find missing values, write for example: missing(price)", U"is"},
+    {U"Write missing(price) to find missing values, and = for others.", U"is"},
     {U"Write ranges as 18 <= age <= 64, and comparisons as region = 'East'.", U":"},
-    {U"Write lists as region in ('East' 'West'), and blocks of statements as do; ... end;", U"{ [ , isin"},
+    {U"Write lists as region in ('East' 'West'), and blocks of statements as do; ... end;", U"{ [ isin %i"},
+    {U"Write lists as region in ('East' 'West'), \"and\" between conditions, and ; between changes.", U","},
     {U"Write 5% as 0.05, and the remainder of a division as mod(a, b).", U"%"},
 };
 constexpr std::size_t kOfStatements = 3;  // that many explain how statements begin
@@ -42,7 +43,10 @@ constexpr Equivalent kWords[] = {
     {U"lower", U"lcase tolower lowercase"},
     {U"substr", U"substring mid right"},
     {U"index(text, part)", U"instr strpos find startswith contains"},
-    {U"missing", U"isnull is_null isna isnan coalesce nvl ifnull"},
+    {U"missing", U"isnull is_null isna isnan"},
+    {U"sum(price, 0), which is 0 for missing numbers", U"coalesce nvl ifnull"},
+    {U"if ... then ...; else ...", U"if iif ifelse"},
+    {U"region in ('East' 'West')", U"isin"},
     {U"mean", U"avg average"},
     {U"int", U"trunc truncate"},
     {U"ceil", U"ceiling"},
@@ -188,17 +192,20 @@ void ExplainFailure(const AnalyzedText& text) {
     if (lexer.Current().end <= failure.position && lexer.Current().kind != Token::End) continue;
     if (failure.message.starts_with(U"expected \"=\"")) CheckNewName(written.substr(before.position));
     if (failure.message.starts_with(U"expected a name")) CheckNewName(written.substr(failure.position));
-    if (before.kind == Token::Number && lexer.Current().Is(","))
+    if (before.kind == Token::Number && lexer.Current().Is(",") && lexer.Peek().kind == Token::Number)
       throw Mistake(kSeparators, written.substr(before.position, lexer.Peek().end - before.position));
     for (const Token& token : {lexer.Current(), lexer.Peek(), before}) {
       if (const Equivalent* const phrase = Find(kPhrases, written, token)) throw Mistake(phrase->first);
     }
-    const bool isValue = first.kind == Token::Symbol || first.Is("and") || first.Is("or") || first.Is("not"),
-               areNames = before.kind == Token::Name && lexer.Current().kind == Token::Name;
-    if (!isValue || !areNames || text.Source().purpose != Purpose::Clause) return;
-    const auto isNext = [&](const char* word) { return lexer.Peek().Is(word); };
-    while (lexer.Peek().kind == Token::Name && !isNext("and") && !isNext("or")) lexer.Next();
-    if (isNext("=") || ColumnAt(text, before.position)) return;  // or lat flag = 1, x = price mod 3
+    const auto isWord = [](const Token& each) {
+      return each.kind == Token::Name && !each.Is("and") && !each.Is("or") && !each.Is("not");
+    };
+    const bool isValue = first.kind == Token::Symbol || (first.kind == Token::Name && !isWord(first));
+    if (!isValue || !isWord(before) || !isWord(lexer.Current()) || text.Source().purpose != Purpose::Clause)
+      return;
+    while (isWord(lexer.Peek())) lexer.Next();
+    const Token next = lexer.Peek();  // or lat flag = 1, (select max(price)), x = price mod 3
+    if (next.Is("=") || next.Is("(") || ColumnAt(text, before.position)) return;
     const TextView words = written.substr(before.position, lexer.Current().end - before.position);
     throw Mistake(U"Put text in quotes.", Instead(QuoteWords(words), words));  // city = Los Angeles
   }

@@ -74,6 +74,8 @@ TEST(Mistakes, OfOtherLanguagesAreExplained) {
                  U"To choose between values, write for example: if units > 5 then size = 'big'; else size = "
                  U"'small';",
              change = U"To change a value, write for example: total = total + 1";
+  const Text comma =
+      U"Write lists as region in ('East' 'West'), \"and\" between conditions, and ; between changes.";
   const MistakeCase kClauses[] = {
       {U"region == 'a;b' && price != 4", U"== is unknown. Write = instead of ==."},
       {U"units => 3 and price =< 5", U"=> is unknown. Write >= instead of =>."},
@@ -87,12 +89,14 @@ TEST(Mistakes, OfOtherLanguagesAreExplained) {
       {U"units not between 3 and 5", range},
       {U"region like 'E%'", part},
       {U"region not like '%as%'", part},
-      {U"price is not null", U"To find missing values, write for example: missing(price)"},
+      {U"price is not null", U"Write missing(price) to find missing values, and = for others."},
       {U"region in {'East', 'West'}",
        U"Write lists as region in ('East' 'West'), and blocks of statements as do; ... end;"},
       {U"price > 5% and units = 1", U"Write 5% as 0.05, and the remainder of a division as mod(a, b)."},
-      {U"region = ('East', 'West')",
-       U"Write lists as region in ('East' 'West'), and blocks of statements as do; ... end;"},
+      {U"region = ('East', 'West')", comma},
+      {U"units > 3, price < 5", comma},
+      {U"price = (select max(price) from sales)", U""},
+      {U"'East' in region", U""},
       {U"price == $5", U"== is unknown."},
       {U"units ^= 3 and region == 'a'", U"== is unknown. Write = instead of ==."},
       {U"price > 3 and left(region, 2) = 'Ea'", U""},
@@ -134,7 +138,8 @@ TEST(Mistakes, OfOtherLanguagesAreExplained) {
       {U"price := 3", change},
       {U"if price > 3 then {half = 1}",
        U"Write lists as region in ('East' 'West'), and blocks of statements as do; ... end;"},
-      {U"price = 2 where region = 'East'", U"Write the condition behind --where."},
+      {U"price = 2 where region = 'East'", U"Write only the condition behind --where."},
+      {U"price = 3, units = 2", comma},
       {U"array a{2} price units; if a{1} < 2 || units <= 3 then z = 5;",
        U"\"||\" joins texts. Between conditions, write \"or\"."},
       {U"array a{2} price units; z = a{1} = null", U"There is no column null. Write . instead of null."},
