@@ -50,10 +50,12 @@ void CheckConstant(const AnalyzedText& text, const Node& value, TextView constan
         break;  // month(when) = 12/1
       return;
     case NoNumber: throw Mistake(name, U" is a number, but ", constant, U" isn't.");
-    case NoDate: throw Mistake(constant, U" isn't a date. Write dates as '2005-01-31'.");
     case NoTime:
-      throw Mistake(name, U" is a date. To compare times of the day, write for example: 9 * 3600 <= mod(",
-                    name, U", 86400) < 17 * 3600");
+      if (test)
+        throw Mistake(name, U" is a date. To compare times of the day, write for example: 9 * 3600 <= mod(",
+                      name, U", 86400) < 17 * 3600");
+      [[fallthrough]];
+    case NoDate: throw Mistake(constant, U" isn't a date. Write dates as '2005-01-31'.");
     case NeedsQuotes:
       if (text.ColumnOf(value) && !isOrder && !text.IsEmptyColumn(value))
         throw Mistake(name, U" is a text. Put texts in quotes.");

@@ -361,6 +361,7 @@ TEST(Mistakes, InKindsOfValuesAreExplained) {
       {U"region = 5-12", U"region is a text. Put texts in quotes."},
       {U"select (region); when (.) half = 1; end", U"region is a text. Write '' instead of .."},
       {U"when = 2005", U"2005" + noDate},
+      {U"at = '9:30'", U"'9:30'" + noDate},
       {U"ok = when + 1 > 2005", U"2005" + noDate},
       {U"due = when + 3; if due in (7, 2005) then ok = 1", U"7" + noDate},
       {U"first = '2005'; ok = when > first", U"'2005'" + noDate},
