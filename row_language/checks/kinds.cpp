@@ -35,6 +35,14 @@ void CheckRange(const AnalyzedText& text, TextView value, TextView constant, con
                 Instead(isNegated ? U"not (" + all + U')' : all, text.Whole(test)));
 }
 
+// upper(city) = 'Rome', which would have to be 'ROME'
+bool IsChanged(const AnalyzedText& text, const Node& value, TextView constant) {
+  const TextView call = text.Whole(value);
+  return Is(value, Opcode::Upper, Opcode::Lower) && text.IsWritten(value) &&
+         FindTruth(text, Text(Lexer(call).Spelling()) + U'(' + Text(constant) + U") = " + Text(constant)) ==
+             false;
+}
+
 // `test` is the comparison or list in which they meet, if any.
 void CheckConstant(const AnalyzedText& text, const Node& value, TextView constant, const Node* test) {
   const DateKind dates = text.DatesOf(value);
@@ -46,6 +54,8 @@ void CheckConstant(const AnalyzedText& text, const Node& value, TextView constan
     case Fine:
       if (row == 1 && test && !isOrder && constant == U".")
         throw Mistake(name, U" is a text.", Instead(U"''", U"."));
+      if (test && !isOrder && IsChanged(text, value, constant))
+        throw Mistake(name, U" is never ", constant, U".");
       if (IsOfDates(text.SourceOf(value)) && constant.find(U'/') != constant.npos)
         break;  // month(when) = 12/1
       return;

@@ -327,6 +327,7 @@ TEST(Mistakes, InKindsOfValuesAreExplained) {
       {U"region + 'x' = 'Eastx'", U"'x' isn't a number. To join texts, write || between them."},
       {U"index(at, '2005') > 0",
        U"at is a date, not a text. For its text, write for example: put(at, E8601DT19.)"},
+      {U"upper(region) not in ('EAST' 'West')", U"upper(region) is never 'West'."},
       {U"upper(region) = when",
        U"when is a date, not a text. For its text, write for example: put(when, E8601DA10.)"},
       // dates
@@ -415,7 +416,7 @@ TEST(Mistakes, AreNotFoundInCorrectTexts) {
       U"sum(units, .) > mean(price, units) and round(price, 5) = round(units)",
       U"substr(region, 1, 3) = 'Eas' or substr(region, length(region) - 2) = 'ast'",
       U"region || 'x' = 'Eastx' and trim(region) || units ~= 'a'",
-      U"region ~= '5...' and region ~= '...'",
+      U"region ~= '5...' and region ~= '...' and lower(region) > 'E' and lower(region) = 'é'",
       U"region in ('price' 'US Gross') or index(region, 'old kind') > 0",
       U"region < '2024-07-01' or product = '01/07/2024' or product = '2024' or product > 'k.A.'",
       U"1",
