@@ -5,6 +5,7 @@
 #include "actions/trees/model_table.h"
 #include "actions/trees/node_records.h"
 #include "actions/trees/scored_rows.h"
+#include "engines/trees/growth.h"
 #include "request/flags_of.h"
 #include "results/send.h"
 #include "results/table_reply.h"

@@ -4,6 +4,7 @@
 #include "actions/trees/model_table.h"
 #include "actions/trees/scored_rows.h"
 #include "engines/new_tables/model_rows.h"
+#include "engines/trees/growth.h"
 #include "request/flags_of.h"
 #include "results/layout.h"
 #include "results/send.h"

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <memory>
 
+#include "engines/trees/growth.h"
 #include "engines/trees/tree_grower.h"
 #include "request/single_process_context.h"
 #include "request/tables.h"
@@ -167,46 +168,7 @@ class LoneGrowth {
   CodedRows all;        // rows of all processes
 };
 
-// A class of the rows in a node.
-struct ClassShare {
-  std::uint64_t number;
-  double share;
-};
-
 }  // namespace
-
-void GrownTree::Save(const TreeDesign& design, std::vector<std::byte>& bytes) const {
-  Append(bytes, distinctRows);
-  Append(bytes, nodes);  // their lists follow, because pointers aren't valid elsewhere
-  std::vector<ClassShare> shares;
-  for (const GrownNode& node : nodes) {
-    const std::span<const std::int32_t> levels = LevelsOf(design, node);
-    if (!HasRange(design, node)) Append(bytes, std::vector(levels.begin(), levels.end()));
-    shares.clear();
-    for (std::size_t i = 0; i < node.shares.size(); ++i) {
-      if (node.shares[i] != 0) shares.push_back({i, node.shares[i]});
-    }
-    Append(bytes, shares);
-  }
-}
-
-bool GrownTree::Load(const TreeDesign& design, std::span<const std::byte>& bytes) {
-  if (!TakeValue(bytes, distinctRows) || !TakeValue(bytes, nodes)) return false;
-  std::vector<std::int32_t> levels;
-  std::vector<ClassShare> shares;
-  std::vector<double> classes;
-  for (GrownNode& node : nodes) {
-    if (!HasRange(design, node)) {
-      if (!TakeValue(bytes, levels)) return false;
-      node.levels.list = AddLevels(levels);
-    }
-    if (!TakeValue(bytes, shares)) return false;
-    classes.assign(design.TargetLevels(), 0);
-    for (const auto& [number, share] : shares) classes.at(number) = share;
-    node.shares = AddShares(classes, 1);
-  }
-  return true;
-}
 
 Status BuildRandomForest(RequestContext& ccx, const TreeDesign& design, CodedRows& rows,
                          const TreeOptions& rules, const ForestOptions& forest, std::vector<GrownTree>& trees,

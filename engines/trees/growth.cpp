@@ -5,6 +5,7 @@
 #include <numeric>
 #include <utility>
 
+#include "engines/trees/pruning.h"
 #include "engines/trees/tree_grower.h"
 #include "request/tables.h"
 #include "scan/task_group.h"
@@ -261,45 +262,6 @@ PartLimits LimitParts(RequestContext& ccx, const TreeDesign& design, const Coded
 }
 
 }  // namespace
-
-double GrownNode::LargestShare() const { return shares.empty() ? 0 : *std::ranges::max_element(shares); }
-
-// Without known rows, `squares` is 0 or missing.
-double GrownNode::Deviation() const {
-  if (knownRows <= 0) return squares;
-  return knownRows > 1 ? std::sqrt(squares / (knownRows - 1)) : 0;
-}
-double GrownNode::Spread() const { return knownRows <= 0 ? squares : std::sqrt(squares / knownRows); }
-
-const std::int32_t* GrownTree::AddLevels(std::span<const std::int32_t> levels) {
-  const std::span<std::int32_t> list = MakeList<std::int32_t>(1 + levels.size());
-  list.front() = static_cast<std::int32_t>(levels.size());
-  std::ranges::copy(levels, list.begin() + 1);
-  return list.data();
-}
-
-std::span<const double> GrownTree::AddShares(std::span<const double> classes, double rows) {
-  const auto isThere = [](double its) { return its != 0; };
-  const std::size_t size = classes.size();
-  if (std::ranges::count_if(classes, isThere) == 1) {
-    if (certainty.empty()) {
-      certainty = MakeList<double>(2 * size - 1);
-      std::ranges::fill(certainty, 0);
-      certainty[size - 1] = 1;
-    }
-    const auto only = static_cast<std::size_t>(std::ranges::find_if(classes, isThere) - classes.begin());
-    return certainty.subspan(size - 1 - only, size);
-  }
-  const std::span<double> shares = MakeList<double>(size);
-  std::ranges::transform(classes, shares.begin(), [rows](double its) { return rows > 0 ? its / rows : its; });
-  return shares;
-}
-
-std::int32_t GrownTree::Levels() const {
-  std::int32_t deepest = 0;
-  for (const GrownNode& node : nodes) deepest = std::max(deepest, node.depth);
-  return deepest + 1;
-}
 
 Status BuildDecisionTree(RequestContext& ccx, const TreeDesign& design, const CodedRows& rows,
                          const TreeOptions& rules, GrownTree& tree) {

@@ -1,9 +1,10 @@
 // Pruning. Regression trees use cost-complexity pruning (Breiman, Friedman, Olshen and Stone, 1984),
 // classification trees pessimistic or error-based pruning (Quinlan, 1993), or pruning by information gain.
+#include "engines/trees/pruning.h"
+
 #include <algorithm>
 #include <cmath>
 
-#include "engines/trees/growth.h"
 #include "numeric/statistics/entropy.h"
 
 namespace zolt {

@@ -7,6 +7,8 @@
 #include <numeric>
 #include <utility>
 
+#include "engines/trees/pruning.h"
+
 namespace zolt {
 namespace {
 

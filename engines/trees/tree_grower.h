@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "engines/trees/bootstrap.h"
-#include "engines/trees/growth.h"
+#include "engines/trees/grown_tree.h"
 #include "groups/serialization.h"
 
 namespace zolt {

@@ -7,7 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "engines/trees/growth.h"
+#include "engines/trees/coded_rows.h"
+#include "engines/trees/grown_tree.h"
 
 namespace zolt {
 
