@@ -61,21 +61,34 @@ class TreePruner {
   }
 
   // Information in bits that a split gives about the classes of its rows.
-  static double Information(const GrownNode& node) {
-    return node.children.empty() ? 0 : node.rows * node.gain;
+  static double Information(const GrownNode& node) { return node.rows * node.gain; }
+
+  // Information that the best split of a node gives with a probability of 5 % if no input is related to the
+  // target. Each bit halves the probability that a certain split gives so much, but any input could do so by
+  // any of its splits. Small nodes have few of many texts, so that all their divisions are tried.
+  double InformationByChance(const GrownNode& node) const {
+    constexpr double kProbability = 0.05;
+    const TreeColumn& column = design.columns[static_cast<std::size_t>(node.column)];
+    const auto levels = static_cast<double>(column.Levels()), some = std::min(levels, double{kMostForPairs});
+    const double splits = column.isNominal ? std::exp2(some - 1) - 1 : levels - 1;
+    return std::log2(splits * static_cast<double>(design.columns.size() - 1) / kProbability);
   }
 
-  // Removes splits that may be due to chance: those that give less information than it takes to name the best
-  // of all possible splits, about as many as there are rows and inputs. Only what clear splits leave
-  // unexplained can be due to chance, so the others need less if that is little. Never prunes the root.
+  // Removes splits that may be due to chance. Only what clear splits leave unexplained can be due to chance,
+  // so the others need less information if that is little, but not much less: a few rows may have a wrong
+  // class. Never prunes the root.
   void PruneByGain() {
+    constexpr double kLeastShare = 0.35;
     const GrownNode& root = nodes.front();
-    const double clear = std::log2(root.rows * static_cast<double>(design.columns.size() - 1));
     double all = TimesLog(root.rows), explained = 0;
     for (const double share : root.shares) all -= TimesLog(share * root.rows);
-    for (const GrownNode& node : nodes) explained += Information(node) >= clear ? Information(node) : 0;
-    const double least = clear * (1 - explained / all);
-    DropSplits(1, [&](const GrownNode& node) { return Information(node) < least; });
+    for (const GrownNode& node : nodes) {
+      const bool isClear = !node.children.empty() && Information(node) >= InformationByChance(node);
+      if (isClear) explained += Information(node);
+    }
+    const double share = std::max(1 - explained / all, kLeastShare);
+    DropSplits(1,
+               [&](const GrownNode& node) { return Information(node) < share * InformationByChance(node); });
   }
 
   static double SquaresOf(const GrownNode& node) { return IsMissing(node.squares) ? 0 : node.squares; }

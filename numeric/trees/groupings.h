@@ -59,13 +59,16 @@ struct Branching {
   }
 };
 
+// For so many levels, all divisions into two branches are tried.
+constexpr std::size_t kMostForPairs = 15;
+
 // Searches for the grouping with the best merit.
 template <typename SplitScorer>
 class GroupingSearch {
  public:
   // Whether Find tries all groupings of so many levels.
   static bool TriesAll(std::size_t levels, std::size_t mostBranches) {
-    constexpr std::size_t kMostForPairs = 15, kMostForAll = 12;
+    constexpr std::size_t kMostForAll = 12;
     return levels <= (mostBranches == 2 ? kMostForPairs : kMostForAll);
   }
 

@@ -103,6 +103,14 @@ TEST_F(ModelCommands, KeepSplitsThatChangeTheSharesOfClasses) {
   for (int i = 0; i < 24; ++i) lines += "k" + std::to_string(i / 3) + ',' + std::to_string(i / 3) + '\n';
   Load(lines, "clear");
   EXPECT_EQ(TextOf("zolt tree clear kind = x | grep -c ' 100.0%'"), "8\n");
+  lines = "bought,customer,seen\n";
+  for (int i = 0; i < 400; ++i) {
+    const int bought[] = {17, 20, 42, 65};  // of 100 rows
+    lines += (i / 4 < bought[i % 4] ? "yes," : "no,") + std::string(i % 4 < 2 ? "old," : "new,") +
+             (i % 2 == 0 ? "in shop\n" : "online\n");
+  }
+  Load(lines, "offers");
+  EXPECT_THAT(TextOf("zolt tree offers bought"), HasSubstr("    seen in (online): 100 rows, yes 65.0%\n"));
 }
 
 TEST_F(ModelCommands, DistinguishClassesOfLongNumbers) {
