@@ -54,10 +54,6 @@ bool TreeOptions::IsNumber(const Text& target, const TargetValues& values) const
   return false;
 }
 
-// Default tree depth. Deeper trees have larger errors on new rows, unless they need more levels to separate
-// many classes.
-std::int32_t UsualLevels(std::int64_t classes) { return classes > 2 ? 15 : 6; }
-
 TreeRequest TreeOptions::Request(const ServerAddress& server) const {
   const ModelFormula formula = ParseModel(model);
   TreeRequest request{.target = formula.target, .inputs = formula.Inputs("tree"), .nominal = Decode(classes)};
@@ -65,7 +61,8 @@ TreeRequest TreeOptions::Request(const ServerAddress& server) const {
   const bool isRegression = IsNumber(request.target, values);
   NoteCategories(server, table, request.inputs);
   if (request.inputs.empty()) request.inputs = ChooseInputs(server, *this, request.target);
-  request.parameters.maxLevel = levels > 0 ? levels : UsualLevels(isRegression ? 0 : values.distinct);
+  // Deeper trees have larger errors on new rows, unless splits that may be due to chance are removed.
+  request.parameters.maxLevel = levels > 0 ? levels : isRegression ? 6 : 15;
   request.parameters.maxBranches = branches;
   request.parameters.bins = bins;
   request.parameters.leafSize = leaf;
@@ -270,11 +267,10 @@ class TreePicture {
 void AddTree(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<TreeOptions>();
   options->leaf = 1;
-  AddTreeOptions(
-      command, *options,
-      "Maximum tree depth, including the root; by default 6, or 15 if the target has more than two classes. "
-      "Splits below the root that may be due to chance are removed, except with --number",
-      "Minimum number of rows in a leaf");
+  AddTreeOptions(command, *options,
+                 "Maximum tree depth, including the root; by default 15 for classes and 6 for numbers. "
+                 "Splits below the root that may be due to chance are removed, except with --number",
+                 "Minimum number of rows in a leaf");
   command.callback([&server, options] {
     using Tree = QJPLIM_DTREE_PARMS;
     TreeRequest request = options->Request(server);
