@@ -352,6 +352,9 @@ void AddForest(CLI::App& command, const ServerAddress& server) {
     double seed = 1;
   };
   const auto options = std::make_shared<Options>();
+  command.footer(
+      "If many numbers are missing at random, a forest is more accurate after 'zolt transform --impute "
+      "median'.");
   AddTreeOptions(
       command, *options, "Maximum tree depth, including the root; 100 by default",
       "Minimum number of rows in a leaf; by default 1 for classes and 2 for numbers, and more for large "
