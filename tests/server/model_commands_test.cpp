@@ -408,6 +408,21 @@ TEST_F(ModelCommands, TrainSmallNetworksUntilTheyLearn) {
   }
 }
 
+// The inputs tell nothing about the class, so a network that predicts most rows has learnt them by heart.
+TEST_F(ModelCommands, TrainNetworksThatIgnoreNoise) {
+  std::minstd_rand random(1);
+  const auto any = [&](unsigned count) { return std::to_string(random() / 1000 % count); };
+  std::string lines = "y,a,b,c,d\n";
+  for (int row = 0; row < 500; ++row) {
+    lines += 'y' + any(2);
+    for (int i = 0; i < 4; ++i) lines += ",k" + any(6);
+    lines += '\n';
+  }
+  Load(lines);
+  (void)TextOf("zolt network t y --model m; zolt copy t --into new");
+  EXPECT_LT(CountRight(), 425);
+}
+
 // The slope depends on the level of a class input with few rows for each.
 TEST_F(ModelCommands, TrainNetworksWithManyLevels) {
   std::minstd_rand random(1);
