@@ -66,10 +66,12 @@ int MaxClients() {
   return static_cast<int>(std::max(left / 2, std::int64_t{1}));
 }
 
-bool IsDiskFull(const Text& folder) {
-  std::error_code unknown;
-  const std::filesystem::space_info disk = std::filesystem::space(ToSystemPath(folder), unknown);
-  return !unknown && disk.available == 0;
+// Why no file can be written to a folder, as the end of a sentence.
+Text ReasonOf(const Text& folder) {
+  std::error_code error;
+  const std::filesystem::space_info disk = std::filesystem::space(ToSystemPath(folder), error);
+  if (error == std::errc::no_such_file_or_directory) return U", which doesn't exist.";
+  return !error && disk.available == 0 ? U": the disk is full." : U".";
 }
 
 // Whether all users can replace files in a folder, because it has no sticky bit as /tmp has.
@@ -110,9 +112,9 @@ Status Server::Start() {
   const Status status = Open();
   if (status == ZOLT_E_KEY_FILES || status == ZOLT_E_DATA_SOURCE) {
     const Text& folder = instance.options.directory;
-    instance.host.Journal().Message(StatusLevel::Error,
-                                    U"The server can't write its access keys to the folder \"" + folder +
-                                        (IsDiskFull(folder) ? U"\": the disk is full." : U"\"."));
+    instance.host.Journal().Message(
+        StatusLevel::Error,
+        U"The server can't write its access keys to the folder \"" + folder + U'"' + ReasonOf(folder));
   } else if (status.Failed()) {
     const std::int64_t port = instance.options.port;
     (void)instance.host.Journal().Report(status, {port, instance.grid.ProcessorName()});

@@ -2421,6 +2421,7 @@ TEST_F(ClientProgram, ExplainsErrors) {
       {"zolt percentiles t n --at 0.25,0.5", 2,
        "--at: expected percentages. Write: --at 25,50. For percentiles"},
       {"zolt tables --keys /nowhere", 2, "There are no access keys at /nowhere"},
+      {"zoltserver --port 0 --keys /nowhere", 1, "to the folder \"/nowhere\", which doesn't exist.\n"},
       {"zolt help recommender build", 0, "Usage: zolt recommender build [OPTIONS] name [method]"},
       {"zolt recommender drop", 2, "Missing argument: name. See 'zolt help recommender drop'.\n"},
       {"zolt aggregate t größe", 1, "größe has no numbers to sum. Write größe:n, for example.\n"},
