@@ -147,7 +147,10 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
     const bool isExcluded = note.kind == Note::Excluded,
                isOfChanges = note.isHarmful && (isExcluded || note.kind == Note::OfChanges),
                isKnown = !note.isHarmful && !note.column.empty() && told.contains(note.column);
-    if (isKnown || (isOfChanges && use < UseOfRows::Purge)) continue;
+    // `load` has left out rows with this text, unless others mean the same.
+    const bool isLeftOut = isExcluded && note.isHarmful && use == UseOfRows::Loaded;
+    if (isLeftOut) told.insert(note.column);
+    if (isKnown || (isOfChanges && !isLeftOut && use < UseOfRows::Purge)) continue;
     const bool isAbsent = isExcluded || note.kind == Note::NoRow,
                isOfClause = written.Source().purpose == Purpose::Clause;
     Selection counted = rows;
