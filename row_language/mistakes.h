@@ -59,6 +59,7 @@ struct Note {
     CutOff,     // like SomeRows, but the condition is refused
     Order,      // applies if the texts of `column` and `constant` have another order than what they mean
     Excluded,   // like NoRow, but only if the column has a text that means the same
+    Unread,     // like SomeRows, but only if `load` could read numbers in such texts of `column`
   };
 
   Kind kind;

@@ -24,13 +24,18 @@
 namespace zolt {
 namespace {
 
-// The number of these rows that a clause with parts of the text selects. It may look up other tables.
-std::int64_t CountRows(const ServerAddress& server, const Selection& rows, const ParsedText& written,
-                       const Text& clause) {
+// A clause with parts of the text, as the server reads it.
+Text ReadClause(const ParsedText& written, const Text& clause) {
   SourceText source = written.Source();
   source.text = clause;
   source.purpose = Purpose::Clause;
-  Text where = WithNumbers(ParsedText(std::move(source)));
+  return WithNumbers(ParsedText(std::move(source)));
+}
+
+// The number of these rows that such a clause selects. It may look up other tables.
+std::int64_t CountRows(const ServerAddress& server, const Selection& rows, const ParsedText& written,
+                       const Text& clause) {
+  Text where = ReadClause(written, clause);
   if (!rows.where.empty()) where = U'(' + where + U") and (" + rows.where + U')';
   if (written.Source().linked.empty()) return AskNumRows(server, {rows.table, where});
   const Selection all{.table = rows.table, .furtherTables = rows.furtherTables};
@@ -101,6 +106,22 @@ std::optional<std::string> DescribeTexts(const ServerAddress& server, const Sele
   return listed.empty() ? "" : listed + '.';
 }
 
+// Names a text of the column that `load` reads as a number, unlike codes. Returns nothing if there is none.
+std::optional<std::string> DescribeUnread(const ServerAddress& server, const std::string& table,
+                                          const ParsedText& written, const Note& note) {
+  const std::set<std::string> texts =
+      ReadFirstTexts(server, table, note.column, Encode(ReadClause(written, note.rows)));
+  const auto isNumber = [](const std::string& text) { return ReadAsFields({text}).AreMostlyNumbers(); };
+  const auto found = std::ranges::find_if(texts, isNumber);
+  if (found == texts.end()) return {};
+  const std::string column = Encode(note.column),
+                    told = column + " has texts such as " + *found + ", which aren't numbers here.";
+  const bool isComputed =
+      std::ranges::find(written.Source().columns, note.column, &KnownColumn::name)->isComputed;
+  return isComputed ? told
+                    : told + " To read them, load the table with --number " + ForShell(ForList(column)) + '.';
+}
+
 std::string Describe(const Note& note, std::int64_t count) {
   if (note.kind != Note::Missing) return Encode(note.sentence);
   const programs::Lexer value(note.sentence);
@@ -165,7 +186,8 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
       const bool isThere = isExcluded && use == UseOfRows::Purge && count > 0;
       if ((count > 0) == isAbsent && !isThere) continue;
       const std::optional<std::string> texts =
-          DescribeTexts(server, rows, note, written.Source().text, isThere);
+          note.kind == Note::Unread ? DescribeUnread(server, rows.table, written, note)
+                                    : DescribeTexts(server, rows, note, written.Source().text, isThere);
       if (!texts) continue;
       const std::string sentence = WithoutControls(
           (isThere ? Encode(note.column) + " is written with other capitals, too." : Describe(note, count)) +

@@ -1,6 +1,7 @@
 // Finds what may not be meant in conditions and programs. Each note has a clause that tells in which rows it
 // makes a difference.
 #include <cmath>
+#include <map>
 #include <regex>
 #include <set>
 
@@ -24,6 +25,7 @@ class NoteFinder {
     for (const Node& node : text.Nodes()) {
       part = IsComparison(node) ? &node : nullptr;
       if (IsList(node) || IsComparison(node)) NoteTest(node);
+      if (part) VisitOperands(node, [&](const Node& each) { return tests.emplace(&each, part).second; });
       for (const Node* const each : node.arguments) {
         if (IsJoined(node) && each) part = each, NoteFlag(*each);
       }
@@ -34,8 +36,11 @@ class NoteFinder {
       NoteZone(WithoutQuotes(text.Written().substr(date.begin, date.end - date.begin)));
     if (text.Clause()) NoteFlag(*text.Clause());
     for (const Node& node : text.Nodes()) {
+      const auto test = tests.find(&node);
+      part = test == tests.end() ? nullptr : test->second;
       if (node.kind == Node::Operation) NoteOperands(node);
     }
+    part = nullptr;
     for (const auto& [target, value] : text.Assignments()) {
       NoteAddedDays(*value, nullptr);
       const KnownColumn* const column = text.ColumnOf(*target);
@@ -54,7 +59,8 @@ class NoteFinder {
     if (written.empty()) return;
     Text rows;
     for (const QJChar each : clause) rows.append(each == U'#' ? written : Text(1, each));
-    const Node* const its = kind == Note::SomeRows && part && text.Clause() ? &text.Located(*part) : nullptr;
+    const bool isOfPart = part && text.Clause() && (kind == Note::SomeRows || kind == Note::Unread);
+    const Node* const its = isOfPart ? &text.Located(*part) : nullptr;
     const Text whole = its ? text.InClauses(*text.Clause()) : Text();
     if (its != text.Clause() && !whole.empty())
       rows = U'(' + rows + U") and " + whole + U" ~= (" +
@@ -112,15 +118,17 @@ class NoteFinder {
       for (const auto& [each, limit] : BothOrders(test)) NoteAddedDays(*each, limit);
       if (!IsOrder(test) || !text.IsConstant(*other)) NoteRounding(test, value, *other);
     }
+    if (other && other->isText != value.isText) {  // one of them is converted
+      const Node& texts = *test.arguments[value.isText ? place : 1 - place];
+      if (!text.IsConstant(texts)) return NoteNumber(texts);
+    }
     if (other && !text.IsConstant(*other)) {
       if (value.isText && IsOrder(test)) NoteOrder(test, value, U"");
       return;
     }
     const std::vector<TextView> constants = other ? std::vector{text.Whole(*other)} : text.ElementsOf(test);
-    if (value.isText) {
-      if (other && !other->isText) return NoteNumber(value);
+    if (value.isText)
       return IsOrder(test) ? NoteOrder(test, value, constants.front()) : NoteTexts(test, value, constants);
-    }
     for (const TextView each : constants) {
       NotePercentage(value, each);
       NoteThousands(value, each);
@@ -260,11 +268,17 @@ class NoteFinder {
           U" has other values than 0 and 1. It counts as true unless it is 0.");
   }
 
-  // region + code, start > 9 beside 9:30
+  // region + code, start > 9 beside 9:30, surcharge > 1 beside 1,5 or 20 %
   void NoteNumber(const Node& texts, bool isHarmful = false) {
-    if (!text.IsEmptyColumn(texts))
-      Add(Note::NoRow, texts, U"not missing(# + 0)", isHarmful, U"No text in ", text.Whole(texts),
-          U" is a number.");
+    if (text.IsEmptyColumn(texts)) return;
+    const std::size_t known = notes.size();
+    const KnownColumn* const column = text.ColumnOf(texts);
+    Text unread = U"missing(# + 0) and (0";  // but not words, or - for missing values
+    for (const QJChar digit : TextView(U"0123456789")) unread += U" or index(#, '" + Text(1, digit) + U"')";
+    if (column) Add(Note::Unread, texts, unread + U')', true);
+    Add(Note::NoRow, texts, U"not missing(# + 0)", isHarmful, U"No text in ", text.Whole(texts),
+        U" is a number.");
+    for (std::size_t i = known; column && i < notes.size(); ++i) notes[i].column = column->name;
   }
 
   // region + code, year(founded), 'Day ' || day, mod(account, 2) for long numbers
@@ -312,9 +326,10 @@ class NoteFinder {
 
   const AnalyzedText& text;
   std::vector<Note>& notes;
-  std::set<const Node*> tested;   // values that may be missing
-  std::set<const Node*> negated;  // behind an odd number of `not`
-  const Node* part = nullptr;     // of the condition, on which notes are added
+  std::set<const Node*> tested;              // values that may be missing
+  std::set<const Node*> negated;             // behind an odd number of `not`
+  std::map<const Node*, const Node*> tests;  // the comparisons that operations are in
+  const Node* part = nullptr;                // of the condition, on which notes are added
 };
 
 }  // namespace

@@ -80,6 +80,8 @@ TEST_F(InputKinds, TextsMayContainNumbers) {
   std::ofstream(file) << "id;code;weight;way;euro\n1;05;12.5;85 km;12.700 €\n2;11;1.25;100 km;1.300 €\n"
                          "3;04;k.A.;8 km;980 €\n4;12;2;unknown;-\n";
   Show("zolt load " + file + " t --replace --text code,weight");
+  const std::string noNumber =
+      "No text in way is a number. It has texts such as 100 km, 8 km, 85 km, unknown.\n";
   const std::pair<std::string, std::string> kCases[] = {
       {"count t --where 'code = 5'", "code is a text. Put texts in quotes.\n"},
       {"count t --where \"code = '5'\"", "No row has code = '5'. Did you mean 05?\n0\n"},
@@ -87,8 +89,8 @@ TEST_F(InputKinds, TextsMayContainNumbers) {
       {"count t --where 'code > 5'", "2\n"},
       {"count t --where 'weight = 1.25'", "weight is a text. Put texts in quotes.\n"},
       {"count t --where 'weight + 0 > 1.5'", "2\n"},
-      {"count t --where 'way > 20'", "No text in way is a number.\n0\n"},
-      {"derive t 'half = way / 2' --where 'id = 1' --csv", "No text in way is a number.\nhalf\n\"\"\n"},
+      {"count t --where 'way > 20'", noNumber + "0\n"},
+      {"derive t 'half = way / 2' --where 'id = 1' --csv", noNumber + "half\n\"\"\n"},
       {"count t --where \"substr(way, 1, index(way, ' ') - 1) + 0 > 20\"", "2\n"},
       {"count t --where \"way = '8 km'\"", "1\n"},
   };

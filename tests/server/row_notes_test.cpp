@@ -209,12 +209,15 @@ TEST_F(RowNotes, RowsAreOnlyChangedIfACalculationHasAResult) {
 
 // What may not be meant is only told, but rows aren't lost for it.
 TEST_F(RowNotes, HarmfulOnesPreventChanges) {
-  Run("printf 'id,pay,start,read,account,late,gross,paid,day\\n"
-      "1,Out,8:05,2024-06-01 07:15,7212111053530116917,0,1250,1.1,2024-06-01 00:00\\n"
-      "2,In,9:30,2024-06-01 20:00,7212111053530116918,7,9.5,2.2,2024-06-01 09:30\\n"
-      "3,In,10:00,k.A.,12,1,20,3.3,2024-06-02 10:00\\n' > " +
+  Run("printf 'id,pay,start,read,account,late,gross,paid,day,fee\\n"
+      "1,Out,8:05,2024-06-01 07:15,7212111053530116917,0,1250,1.1,2024-06-01 00:00,\"1,5\"\\n"
+      "2,In,9:30,2024-06-01 20:00,7212111053530116918,7,9.5,2.2,2024-06-01 09:30,-\\n"
+      "3,In,10:00,k.A.,12,1,20,3.3,2024-06-02 10:00,3\\n' > " +
       file + "; zolt load " + file + " s; zolt columns s 'total = id * 1.1'; zolt copy s --into rows");
-  const std::string pays = "No row has pay = 'out'. Did you mean Out?";
+  const std::string pays = "No row has pay = 'out'. Did you mean Out?",
+                    fees =
+                        "fee has texts such as 1,5, which aren't numbers here. To read them, load the table "
+                        "with --number fee.";
   const struct {
     std::string clause, note;
     bool isHarmful;
@@ -255,6 +258,9 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
       {"day + 7 > '2024-06-05'", "Numbers that are added to times are seconds. Write 7 * 86400 instead of 7.",
        true},
       {"day + 60 > '2024-06-01 09:00' and id = 2", "", false},
+      {"fee > 1", fees, true},
+      {"gross < fee", fees, true},
+      {"fee * 2 > 3 and id > 1", "", false},    // - stands for a missing value
       {"total <> paid and id = 1", "", false},  // these are equal
       {"round(total, 0.01) <> round(paid, 0.01) or id = 1", "", false},
   };
