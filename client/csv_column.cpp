@@ -81,6 +81,8 @@ void CsvColumnStatistics::Count(const CsvField& field, std::uint64_t place) {
   const std::string_view text = TrimBlanks(field.text);
   if (text.starts_with(kRealMinus)) return Count({WithPlainMinus(text)}, place);
   if (text.empty() || IsMissingNumber(text)) return;
+  // Others may be numbers, even if most are missing.
+  if (!mustBeNumbers && text.find_first_not_of('-') == text.npos) return;
   const Kind kind = KindOf(text);
   // 2- may be a grade, unless there are others such as 92-.
   const std::string_view accounted =

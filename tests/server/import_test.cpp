@@ -421,6 +421,7 @@ TEST_F(Imports, ReportWhichTextsCountAsMissing) {
       // NA is a text here (Namibia), unless other values are missing, too.
       {"n,code\n1,NA\n2,ZA\n", "NA was read as text in code.\n", "0"},
       {"n,word\n1,NA\nNA,many\n", "read as a missing value in word.\n", "1"},
+      {"n,fee\n1,-\n2,-\n3,5\n", "fee was read as text because of \"-\" in line 2.\n", "0"},
   };
   for (const auto& [text, answer, missing] : cases) {
     Write("some.csv", text);
