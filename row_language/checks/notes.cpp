@@ -116,7 +116,8 @@ class NoteFinder {
     if (text.IsConstant(value)) return;
     if (other) {
       for (const auto& [each, limit] : BothOrders(test)) NoteAddedDays(*each, limit);
-      if (!IsOrder(test) || !text.IsConstant(*other)) NoteRounding(test, value, *other);
+      const bool isZero = other->kind == Node::Number && other->number == 0;  // total - paid > 0
+      if (!IsOrder(test) || isZero || !text.IsConstant(*other)) NoteRounding(test, value, *other);
     }
     if (other && other->isText != value.isText) {  // one of them is converted
       const Node& texts = *test.arguments[value.isText ? place : 1 - place];
@@ -206,7 +207,8 @@ class NoteFinder {
     const Node &source = text.SourceOf(value),
                &difference = Is(source, Opcode::Absolute) ? *source.arguments[0] : source;
     const bool isInSeconds = Is(difference, Opcode::Subtract) && !text.HasDates(difference) &&
-                             text.DatesOf(*difference.arguments[0]) == DateKind::DateTimes;
+                             std::max(text.DatesOf(*difference.arguments[0]),
+                                      text.DatesOf(*difference.arguments[1])) == DateKind::DateTimes;
     if (isInSeconds && MayBeDays(TextToNumber(written).value_or(0)))
       Add(Note::SomeRows, difference, U"abs(#) >= 86400", true,
           U"Differences of times are in seconds. For days, write: (", text.Whole(difference), U") / 86400");

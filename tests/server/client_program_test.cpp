@@ -2634,7 +2634,7 @@ TEST_F(ClientProgram, KeepsTheSignOfPercentages) {
   // 1.2 beside 1.2% isn't 120%.
   Run("printf 'share\n1.2\n0.5\n' > " + other + "; zolt load " + other + " few");
   Run("printf 'share\n1.2%%\n0.5%%\n' > " + saved + "; zolt load " + saved + " small");
-  for (const std::string& arguments : {"few --from small", "small --from few"})
+  for (const char* const arguments : {"few --from small", "small --from few"})
     EXPECT_THAT(Run("zolt append " + std::string(arguments)).text,
                 testing::HasSubstr("Nothing was changed."));
   EXPECT_NE(Run("zolt append few " + saved).exitCode, 0);

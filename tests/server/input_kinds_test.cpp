@@ -119,7 +119,8 @@ TEST_F(InputKinds, ModelsKnowWhetherTheirInputsHaveTimes) {
   const auto predict = [&](const std::string& table) {
     return Show("zolt predict " + table + " m --keep n --csv");
   };
-  EXPECT_THAT(Show("zolt fit days 'n = late' --code | grep -v ' Date '"), testing::Not(testing::HasSubstr("_inputs_")));
+  EXPECT_THAT(Show("zolt fit days 'n = late' --code | grep -v ' Date '"),
+              testing::Not(testing::HasSubstr("_inputs_")));
   Show("zolt fit days 'n = late' --model m");
   EXPECT_THAT(predict("unread"), testing::StartsWith("n,"));  // not an input, but a word of the program
   Show("zolt fit days 'n = end' --model m --replace");
@@ -204,7 +205,8 @@ TEST_F(InputKinds, DatesWithoutQuotesArentDivisions) {
 TEST_F(InputKinds, TimesAreInSeconds) {
   const std::pair<std::string, std::string> kCases[] = {
       {"count t --where 'at - day > 5'", "3\n"},
-      {"count t --where \"at - '2024-01-10' > 5\"", "3\n"},
+      {"count t --where \"at - '2024-01-10' > 5\"",
+       "Differences of times are in seconds. For days, write: (at - '2024-01-10') / 86400\n3\n"},
       {"count t --where '(at - day) / 86400 > 0.5'", "2\n"},
       {"derive t 'label = \"Day \" || day' --where 'n = 1' --csv",
        "\"||\" writes dates as numbers. Write put(day, E8601DA10.) instead of day.\nlabel\nDay 23386\n"},

@@ -251,6 +251,10 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
        "Some values differ only by rounding errors. To treat them as equal, round both sides: round(total - "
        "paid, 0.01)",
        true},
+      {"total - paid > 0",
+       "Some values differ only by rounding errors. To treat them as equal, round both sides: round(total - "
+       "paid, 0.01)",
+       true},
       {"abs(total - paid) > 0.001 or id = 1", "", false},
       {"day - '2024-05-25' > 5",
        "Differences of times are in seconds. For days, write: (day - '2024-05-25') / 86400", true},
