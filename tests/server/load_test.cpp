@@ -794,7 +794,7 @@ TEST_F(LoadTest, ReportsTextsIfMostValuesAreNumbers) {
   constexpr int kRows = 10;
   for (int odd = 1; odd < kRows; ++odd) {
     std::string lines = "x\n";
-    for (int i = 0; i < kRows; ++i) lines += i < odd ? "-\n" : "7.5\n";
+    for (int i = 0; i < kRows; ++i) lines += i < odd ? "ask\n" : "7.5\n";
     std::ofstream(path) << lines;
     EXPECT_EQ(LoadCsv(address, path, "t", {}, {.mayReplace = true}).oddTexts.size(), 2 * odd < kRows) << odd;
   }
