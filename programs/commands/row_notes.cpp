@@ -200,6 +200,10 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
       if (use >= UseOfRows::Purge) throw;
     }
   }
+  // Nobody means to keep none, as after status <> 'canceled' beside cancelled. Deleted rows can be restored.
+  if (use != UseOfRows::Purge) return;
+  const std::int64_t all = AskNumRows(server, {rows.table, {}});
+  if (all > 1 && AskNumRows(server, {rows.table, rows.where}) == all) TellTruth(true, rows.table, use);
 }
 
 void PrintNotes(const ServerAddress& server, const std::string& table, const std::string& where) {
