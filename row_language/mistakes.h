@@ -55,7 +55,7 @@ struct Note {
     Missing,    // `sentence` is a value that isn't there, by which these rows meet the condition
     SomeRows,   // applies if there are such rows
     NoRow,      // applies if there are none
-    OfChanges,  // like SomeRows, but only for changes
+    MostRows,   // applies if there are at least 20 times as many as in `others`
     CutOff,     // like SomeRows, but the condition is refused
     Order,      // applies if the texts of `column` and `constant` have another order than what they mean
     Excluded,   // like NoRow, but only if the column has a text that means the same
@@ -71,6 +71,9 @@ struct Note {
   bool selectsNone = false;        // whether a condition can't select rows then
   Text without{}, with{};          // the condition that leaves out or includes rows with missing values
   Text any{};                      // selects the rows of this note and similar ones
+  Text others{};                   // selects rows that show that the text is right
+  bool preventsPurges = false;     // whether only purges are refused, since deleted rows can be restored
+  bool isOfChanges = false;        // whether commands that only read don't tell it
   bool isMarked = false;           // whether `rows` is a variable of MarkRows() instead
 };
 

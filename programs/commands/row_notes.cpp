@@ -78,7 +78,7 @@ std::optional<std::string> DescribeTexts(const ServerAddress& server, const Sele
   std::string where = "not (" + Encode(note.rows) + ')';  // later rows with the same words
   for (std::sregex_iterator word(constant.begin(), constant.end(), kWord), end; word != end; ++word)
     where += " and index(" + value + ", upper('" + word->str() + "')) > 0";
-  if (isThere) where += " and (" + Encode(rows.where) + ')';
+  if (isThere && !rows.where.empty()) where += " and (" + Encode(rows.where) + ')';
   const bool isExcluded = note.kind == Note::Excluded;
   std::set<std::string> found;
   if (!isThere) found = ReadFirstTexts(server, rows.table, note.column);
@@ -161,17 +161,20 @@ void TellTruth(bool truth, const std::string& table, UseOfRows use) {
 void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written,
                 UseOfRows use) {
   if (const std::optional<bool> truth = written.FindFixedTruth()) return TellTruth(*truth, rows.table, use);
+  constexpr std::int64_t kMost = 20;  // times as many rows
   const std::vector<Note> notes = written.FindNotes();
   std::set<Text> told;  // columns, with one of several texts that their rows don't have
   std::map<Text, std::int64_t> marked;
   for (const Note& note : notes) {
     const bool isExcluded = note.kind == Note::Excluded,
-               isOfChanges = note.isHarmful && (isExcluded || note.kind == Note::OfChanges),
+               refuses =
+                   note.isHarmful ? use >= UseOfRows::Purge : note.preventsPurges && use == UseOfRows::Purge,
+               isOfChanges = note.isOfChanges || (isExcluded && note.isHarmful),
                isKnown = !note.isHarmful && !note.column.empty() && told.contains(note.column);
     // `load` has left out rows with this text, unless others mean the same.
     const bool isLeftOut = isExcluded && note.isHarmful && use == UseOfRows::Loaded;
     if (isLeftOut) told.insert(note.column);
-    if (isKnown || (isOfChanges && !isLeftOut && use < UseOfRows::Purge)) continue;
+    if ((isKnown || isOfChanges) && !isLeftOut && !refuses) continue;
     const bool isAbsent = isExcluded || note.kind == Note::NoRow,
                isOfClause = written.Source().purpose == Purpose::Clause;
     Selection counted = rows;
@@ -183,8 +186,10 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
       const std::int64_t count = note.rows.empty() ? 1
                                  : note.isMarked   ? marked.at(note.rows)
                                                    : CountRows(server, counted, written, note.rows);
-      const bool isThere = isExcluded && use == UseOfRows::Purge && count > 0;
+      const bool isThere = isExcluded && refuses && count > 0;
       if ((count > 0) == isAbsent && !isThere) continue;
+      if (note.kind == Note::MostRows && kMost * CountRows(server, counted, written, note.others) > count)
+        continue;
       const std::optional<std::string> texts =
           note.kind == Note::Unread ? DescribeUnread(server, rows.table, written, note)
                                     : DescribeTexts(server, rows, note, written.Source().text, isThere);
@@ -193,7 +198,7 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
           (isThere ? Encode(note.column) + " is written with other capitals, too." : Describe(note, count)) +
           *texts);
       if (note.kind == Note::CutOff && use != UseOfRows::Loaded) throw std::runtime_error(sentence);
-      if (note.isHarmful && use >= UseOfRows::Purge) Refuse(sentence, note, isOfClause);
+      if (refuses) Refuse(sentence, note, isOfClause);
       PrintInfo(sentence);
       told.insert(note.column);
     } catch (const RequestFailed&) {  // commands that only read work without notes

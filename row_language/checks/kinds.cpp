@@ -56,6 +56,8 @@ void CheckConstant(const AnalyzedText& text, const Node& value, TextView constan
         throw Mistake(name, U" is a text.", Instead(U"''", U"."));
       if (test && !isOrder && IsChanged(text, value, constant))
         throw Mistake(name, U" is never ", constant, U".");
+      if (Is(text.SourceOf(value), Opcode::Year) && constant.size() == 2 && IsAsciiDigit(constant.front()))
+        throw Mistake(name, U" has four digits.");
       if (IsOfDates(text.SourceOf(value)) && constant.find(U'/') != constant.npos)
         break;  // month(when) = 12/1
       return;
@@ -172,6 +174,9 @@ void CheckOperands(const AnalyzedText& text, const Node& node) {
       throw Mistake(written, U" is read as a number.", Instead(InQuotes(written), written));
   }
   const auto& [first, second, third] = node.arguments;
+  if (IsSum(node) && text.DatesOf(*first) == DateKind::Dates && text.IsConstant(*second) &&
+      FindTruth(text, U"abs(" + Text(text.Whole(*second)) + U") >= 36525") == true)  // day + 7 * 86400
+    throw Mistake(text.Whole(*first), U" contains dates without times, to which days are added.");
   const bool isChoice = Is(node, Opcode::Minimum, Opcode::Maximum);
   const bool isDifference = Is(node, Opcode::Subtract);
   if (isChoice || (isDifference && second->isText)) CheckPair(text, *first, *second);

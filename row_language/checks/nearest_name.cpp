@@ -59,8 +59,8 @@ bool Matches(TextView pattern, TextView text) {
 
 // Another letter makes another word of a short one, as in date and late, and Team B and 12a aren't Team A and
 // 12.
-bool AreMistyped(const Text& typed, const Text& words) {
-  constexpr std::size_t kShortest = 5, kLong = 8;  // with the blanks around them
+bool AreMistyped(const Text& typed, const Text& words, std::size_t longWord = 8) {
+  constexpr std::size_t kShortest = 5;  // with the blanks around them
   const auto [typedRest, rest] = std::ranges::mismatch(typed, words);
   Text a(typedRest, typed.end()), b(rest, words.end());  // also without the end that both have
   while (!a.empty() && !b.empty() && a.back() == b.back()) a.pop_back(), b.pop_back();
@@ -68,7 +68,7 @@ bool AreMistyped(const Text& typed, const Text& words) {
   const auto at = static_cast<std::size_t>(rest - words.begin());  // never the first blank
   const bool isInWord =
                  typed.size() >= kShortest && (isLetter(words[at - 1]) || isLetter(words[at + b.size()])),
-             isOther = a.size() == 1 && b.size() == 1 && typed.size() >= kLong,
+             isOther = a.size() == 1 && b.size() == 1 && typed.size() >= longWord,
              isTurned = a.size() == 2 && b == Text{a[1], a[0]};
   return isInWord && std::ranges::all_of(a + b, isLetter) &&
          (a.size() + b.size() == 1 || isOther || isTurned);
@@ -84,7 +84,16 @@ bool MeansSame(TextView typed, TextView name) {
   return !word.empty() && (word == its || std::ranges::any_of(kTruths, hasBoth) || Matches(typed, name));
 }
 
-bool IsMistyped(TextView typed, TextView name) { return AreMistyped(WordsOf(typed), WordsOf(name)); }
+bool IsMistyped(TextView typed, TextView name) {
+  constexpr std::size_t kLong = 6;  // tire and tyre
+  const Text word = WordsOf(typed), its = WordsOf(name);
+  const auto begins = [](TextView shorter, TextView longer) {  // Sun and Sunday
+    return shorter.size() >= 5 && longer.starts_with(shorter.substr(0, shorter.size() - 1)) &&
+           std::ranges::none_of(longer.substr(shorter.size() - 1, longer.size() - shorter.size()),
+                                [](QJChar each) { return each == U' ' || IsAsciiDigit(each); });
+  };
+  return AreMistyped(word, its, kLong) || begins(word, its) || begins(its, word);
+}
 
 Text NearestName(TextView word, std::span<const Text> names) {
   const Text typed = WordsOf(word);

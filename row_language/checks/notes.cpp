@@ -29,6 +29,8 @@ class NoteFinder {
       for (const Node* const each : node.arguments) {
         if (IsJoined(node) && each) part = each, NoteFlag(*each);
       }
+      part = nullptr;
+      if (node.kind == Node::Or && text.Clause()) NoteGroups(node);
       if (Is(node, Opcode::IsMissingNumber)) tested.insert(node.arguments[0]);
     }
     part = nullptr;
@@ -42,11 +44,11 @@ class NoteFinder {
     }
     part = nullptr;
     for (const auto& [target, value] : text.Assignments()) {
-      NoteAddedDays(*value, nullptr);
+      NoteAddedSeconds(*value);
       const KnownColumn* const column = text.ColumnOf(*target);
       const bool isVariable = !column && !text.IsEmptyColumn(*target);
       if (isVariable && !target->isText && value->isText && !text.IsConstant(*value))
-        NoteNumber(*value, true);
+        NoteConverted(*value, true);
       if (column && text.Source().purpose == Purpose::Update) NoteChange(*column, *target, *value);
     }
   }
@@ -54,19 +56,26 @@ class NoteFinder {
  private:
   // Adds a note on a value that only depends on columns. In the clause, # stands for it. A note on a part of
   // a condition only applies to rows for which this part matters.
-  void Add(Note::Kind kind, const Node& value, TextView clause, bool isHarmful, const auto&... sentence) {
-    const Text written = text.InClauses(value);
-    if (written.empty()) return;
-    Text rows;
-    for (const QJChar each : clause) rows.append(each == U'#' ? written : Text(1, each));
-    const bool isOfPart = part && text.Clause() && (kind == Note::SomeRows || kind == Note::Unread);
+  Note* Add(Note::Kind kind, const Node& value, TextView clause, bool isHarmful, const auto&... sentence) {
+    return Add(kind, text.InClauses(value), clause, isHarmful, sentence...);
+  }
+  Note* Add(Note::Kind kind, const Text& written, TextView clause, bool isHarmful, const auto&... sentence) {
+    if (written.empty()) return nullptr;
+    Note& note = notes.emplace_back(Note{kind, U"", U"", isHarmful});
+    (note.sentence.append(sentence), ...);
+    QJChar quote = 0;  // around names such as 'order #'n
+    for (const QJChar each : clause) {
+      note.rows += each == U'#' && quote == 0 ? written : Text(1, each);
+      if (quote == 0 ? each == U'\'' || each == U'"' : each == quote) quote ^= each;
+    }
+    const bool isOfPart = part && text.Clause() && kind != Note::NoRow;
     const Node* const its = isOfPart ? &text.Located(*part) : nullptr;
     const Text whole = its ? text.InClauses(*text.Clause()) : Text();
-    if (its != text.Clause() && !whole.empty())
-      rows = U'(' + rows + U") and " + whole + U" ~= (" +
-             text.Replace(*text.Clause(), {{its, U"not " + text.InClauses(*its)}}) + U')';
-    Note& note = notes.emplace_back(Note{kind, U"", std::move(rows), isHarmful});
-    (note.sentence.append(sentence), ...);
+    if (its == text.Clause() || whole.empty()) return &note;
+    const Text matters = U'(' + note.rows + U") and " + whole + U" ~= (" +
+                         text.Replace(*text.Clause(), {{its, U"not " + text.InClauses(*its)}}) + U')';
+    (kind == Note::MostRows ? note.any : note.rows) = matters;
+    return &note;
   }
 
   // Whether a program may also do something in rows that don't meet its condition.
@@ -80,7 +89,7 @@ class NoteFinder {
     constexpr std::size_t kMost = 50;  // notes; longer conditions have been generated
     const KnownColumn* const column = text.ColumnOf(value);
     const Text name = text.InClauses(value);
-    if (!column || name.empty()) return;
+    if (!column || name.empty()) return NoteExcluded(test, value, constants);
     const auto add = [&](Note::Kind kind, TextView constant, TextView all, bool isHarmful = false) -> Note& {
       return notes.emplace_back(Note{kind, U"No row has " + column->name + U" = " + Text(constant) + U'.',
                                      name + U" in (" + Text(all) + U')', isHarmful, column->name,
@@ -91,8 +100,9 @@ class NoteFinder {
     };
     // After `else`, programs change the rows with other texts. But they also correct texts, as in
     // if done = 'no' then done = 'No'
-    const bool excludes = (HasElse() || Is(test, Opcode::IsUnequal) != negated.contains(&test)) &&
-                          (text.Clause() || !value.symbol->isAssigned);
+    const auto isIt = [&](const NodePair& each) { return text.ColumnOf(*each.first) == column; };
+    const bool excludes =
+        (HasElse() || Excludes(test)) && (text.Clause() || !std::ranges::all_of(text.Assignments(), isIt));
     for (std::size_t i = 0; i < constants.size() && notes.size() < kMost; ++i) {
       const TextView each = constants[i];
       if (excludes && isText(each)) add(Note::Excluded, each, each, true);
@@ -104,8 +114,25 @@ class NoteFinder {
         notes, [&](const Note& each) { return each.kind == Note::NoRow && each.column == column->name; });
     if (known != notes.end()) return void(known->rows += U" or " + name + U" in (" + Text(all) + U')');
     const auto mayBeFalse = [](const Node& each) { return each.kind == Node::Or || each.kind == Node::Not; };
-    add(Note::NoRow, constants.front(), all).selectsNone =
+    Note& note = add(Note::NoRow, constants.front(), all);
+    note.preventsPurges = excludes;
+    note.selectsNone =
         text.Clause() && !Is(test, Opcode::IsUnequal) && std::ranges::none_of(text.Nodes(), mayBeFalse);
+  }
+
+  // Whether a comparison or list leaves out the constants.
+  bool Excludes(const Node& test) const { return Is(test, Opcode::IsUnequal) != negated.contains(&test); }
+
+  // substr(code, 1, 3) <> 'MT', index(lower(city), 'Bonn') = 0. Nobody leaves out what isn't there.
+  void NoteExcluded(const Node& test, const Node& value, const std::vector<TextView>& constants) {
+    const bool isFound = Is(text.SourceOf(value), Opcode::Index) && constants.front() == U"0",
+               isText = value.isText && KindOfConstant(constants.front()) != ConstantKind::Missing;
+    if (!text.Clause() || (isFound ? Excludes(test) : !isText || !Excludes(test))) return;
+    const Text all(constants.front().begin(), constants.back().end()),
+        found = isFound ? Text(U" > 0") : U" in (" + all + U')';
+    Note* const note =
+        Add(Note::NoRow, value, U'#' + found, false, U"No row has ", text.Whole(value), found, U".");
+    if (note) note->preventsPurges = note->isOfChanges = true;
   }
 
   // A comparison or list.
@@ -115,13 +142,12 @@ class NoteFinder {
     const Node* const other = IsList(test) ? nullptr : &text.SourceOf(*test.arguments[1 - place]);
     if (text.IsConstant(value)) return;
     if (other) {
-      for (const auto& [each, limit] : BothOrders(test)) NoteAddedDays(*each, limit);
-      const bool isZero = other->kind == Node::Number && other->number == 0;  // total - paid > 0
-      if (!IsOrder(test) || isZero || !text.IsConstant(*other)) NoteRounding(test, value, *other);
+      for (const auto& [each, limit] : BothOrders(test)) NoteDuration(*each, *limit);
+      NoteRounding(test, value, *other);
     }
     if (other && other->isText != value.isText) {  // one of them is converted
       const Node& texts = *test.arguments[value.isText ? place : 1 - place];
-      if (!text.IsConstant(texts)) return NoteNumber(texts);
+      if (!text.IsConstant(texts)) return NoteConverted(texts);
     }
     if (other && !text.IsConstant(*other)) {
       if (value.isText && IsOrder(test)) NoteOrder(test, value, U"");
@@ -130,12 +156,29 @@ class NoteFinder {
     const std::vector<TextView> constants = other ? std::vector{text.Whole(*other)} : text.ElementsOf(test);
     if (value.isText)
       return IsOrder(test) ? NoteOrder(test, value, constants.front()) : NoteTexts(test, value, constants);
-    for (const TextView each : constants) {
-      NotePercentage(value, each);
-      NoteThousands(value, each);
-      NoteDays(value, each);
-    }
+    for (const TextView each : constants) NoteNumber(value, each);
+    NoteExcluded(test, value, constants);
     if (text.DatesOf(value) == DateKind::DateTimes) NoteMidnight(whole, place, value, constants);
+  }
+
+  // region = 'East' or region = 'West' and price > 5
+  void NoteGroups(const Node& either) {
+    for (const std::size_t i : {0, 1}) {
+      const Node &both = *either.arguments[i], *alone = either.arguments[1 - i], *nearest = &both;
+      const SourceRange range = text.RangeOf(both);
+      const bool isInParentheses = text.Whole(both).size() < range.end - range.begin;
+      if (both.kind != Node::And || isInParentheses) continue;
+      while (nearest->kind == Node::And) nearest = nearest->arguments[1 - i];
+      while (alone->kind == Node::Or) alone = alone->arguments[i];
+      const auto isEquality = [](const Node& test) { return IsList(test) || Is(test, Opcode::IsEqual); };
+      if (!isEquality(*nearest) || !isEquality(*alone) ||
+          text.Whole(*nearest->arguments[0]) != text.Whole(*alone->arguments[0]))
+        continue;
+      Note* const note =
+          Add(Note::SomeRows, *alone, U"# and not (" + text.Replace(both, {{nearest, U"1"}}) + U')', false,
+              U"\"and\" comes before \"or\". Put the conditions that belong together in parentheses.");
+      if (note) note->preventsPurges = note->isOfChanges = true;
+    }
   }
 
   // opens >= '9:30' beside 10:00, paid < '2024-03-05' beside 05/03/24, opens < closes
@@ -156,19 +199,88 @@ class NoteFinder {
     }
   }
 
-  // share < 5, and share = 21 in updates, if no share reaches a quarter of it: 1.2 is correct beside 104%. So
-  // is 1.01 as a limit of shares with a tolerance.
-  void NotePercentage(const Node& value, TextView constant) {
-    constexpr double kLimit = 1.1;
+  // Multiples of a number. It was probably meant in another unit if hardly any value is more than `from` and
+  // up to `to` times as large, but some are at least `least` times as large.
+  struct Unit {
+    double least, from, to;
+  };
+  static constexpr double kAll = 1e99;
+
+  Note* AddUnit(const Text& value, double number, const Unit& unit, const auto&... sentence) {
     constexpr int kWidth = 15;  // hides rounding errors
+    const auto times = [&](double factor) {
+      return FromAscii(NumberToText(std::abs(number) * factor, kWidth));
+    };
+    const Text size = unit.from < 0 ? value : U"abs(" + value + U')';
+    Note* const note =
+        Add(Note::MostRows, value, unit.least == 0 ? Text(U"1") : size + U" >= " + times(unit.least), true,
+            sentence...);
+    if (note) note->others = times(unit.from) + U" < " + size + U" <= " + times(unit.to);
+    return note;
+  }
+
+  // Whether people see a number as a percentage.
+  bool IsShare(const Node& value) const {
+    const Node* source = &text.SourceOf(value);
+    while (IsSum(*source) || Is(*source, Opcode::Absolute, Opcode::Round, Opcode::Minimum, Opcode::Maximum))
+      source = &text.SourceOf(*source->arguments[0]);
+    const KnownColumn* const column = text.ColumnOf(*source);
+    return column && column->isPercentage;
+  }
+
+  // A number, percentage or calculation that was written for shares as if they were up to 100.
+  void NoteShare(const Node& share, double number, const Text& better, TextView written) {
+    constexpr Unit kShares{0, 0.25, kAll};
+    const KnownColumn* const column = text.ColumnOf(share);
+    AddUnit(column ? NameLiteral(column->name) : text.InClauses(share), number, kShares, text.Whole(share),
+            U" contains percentages, where 5% is 0.05.", Instead(better, written));
+  }
+
+  // share < 5, profit > 1.250, grams < 0.5, and price = 1.299 in updates
+  void NoteNumber(const Node& value, TextView written) {
+    static const std::regex kGroups(R"(-?[1-9]\d{0,2}\.\d{3})");
+    constexpr double kTolerance = 0.01, kLeastShare = 1.1;  // since some are 104%
+    constexpr Unit kOthers{1e-9, 0.015, 50};
     const KnownColumn* const column = text.ColumnOf(value);
-    const double number = TextToNumber(WithoutQuotes(constant)).value_or(0);
-    if (!column || !column->isPercentage || !(std::abs(number) >= kLimit)) return;
-    const Text share = FromAscii(NumberToText(number / 100, kWidth)),
-               near = FromAscii(NumberToText(std::abs(number) / 4, kWidth));
-    notes.push_back({Note::NoRow,
-                     column->name + U" contains percentages, where 5% is 0.05." + Instead(share, constant),
-                     U"abs(" + NameLiteral(column->name) + U") >= " + near, true});
+    const Text in = column ? NameLiteral(column->name) : text.InClauses(value);
+    const TextView name = text.Whole(value), digits = WithoutQuotes(written);
+    const double number = TextToNumber(digits).value_or(0), size = std::abs(number);
+    const bool isRounded =
+        digits.ends_with(U'0');  // nobody writes the last zero, unless others have decimals
+    if (!(size > kTolerance) || text.HasDates(value)) return;
+    if (IsShare(value)) {
+      if (size >= (column ? kLeastShare : kLeastShare / 10))
+        NoteShare(value, number, FromAscii(NumberToText(number / 100, 15)), written);
+    } else if (std::regex_match(ToUtf8(digits.substr(0, 12)), kGroups) && (isRounded || !text.Clause())) {
+      Note* const note = AddUnit(in, number, isRounded ? Unit{1000 / size, 0, 0} : kOthers, written, U" is ",
+                                 FromAscii(NumberToText(number, 12)), U". Write thousands without a point.");
+      if (note && isRounded) note->others = U"abs(" + in + U" - round(" + in + U", 0.01)) > 0.0001";
+    } else if (column && text.Clause()) {
+      Note* const note = AddUnit(in, number, kOthers, U"Nearly all values of ", name,
+                                 U" are much larger or smaller than ", written, U".");
+      note->preventsPurges = note->isOfChanges = true, note->isHarmful = false;
+    }
+  }
+
+  // shipped - ordered > 5, shipped > ordered + 5, mod(ordered, 86400) < 12, '2024-06-01' - born > 18
+  void NoteDuration(const Node& value, const Node& other) {
+    constexpr Unit kSeconds{60, 0, 1}, kDays{365, -kAll, 1};
+    const Node &source = text.SourceOf(value),
+               &duration = Is(source, Opcode::Absolute) ? *source.arguments[0] : source;
+    const auto& [first, second, third] = duration.arguments;
+    const bool isDate = text.HasDates(duration);
+    if (!IsSum(duration) && (isDate || !Is(duration, Opcode::Modulo))) return;
+    if (isDate && text.IsConstant(*first)) return;
+    const DateKind dates = std::max(text.DatesOf(*first), text.DatesOf(*second));
+    const Node& number = isDate ? *second : text.SourceOf(other);
+    if (dates == DateKind::None || number.kind != Node::Number || !(std::abs(number.number) > 0)) return;
+    const Text in = isDate ? U'(' + text.InClauses(other) + U" - " + text.InClauses(*first) + U')'
+                           : text.InClauses(duration);
+    if (dates == DateKind::DateTimes)
+      AddUnit(in, number.number, kSeconds, kSecondsOfTimes, text.Whole(number), U" * 86400");
+    else
+      AddUnit(in, number.number, kDays, U"Beside dates, numbers are days. For years, write: ",
+              text.Whole(number), U" * 365.25");
   }
 
   // at <= '2024-03-31' and at in ('2024-03-31'), which leave out nearly all of this day
@@ -200,40 +312,13 @@ class NoteFinder {
                      U"1", true});
   }
 
-  static bool MayBeDays(double number) { return 0 < std::abs(number) && std::abs(number) <= 366; }
-
-  // shipped - ordered > 5 for dates with times
-  void NoteDays(const Node& value, TextView written) {
-    const Node &source = text.SourceOf(value),
-               &difference = Is(source, Opcode::Absolute) ? *source.arguments[0] : source;
-    const bool isInSeconds = Is(difference, Opcode::Subtract) && !text.HasDates(difference) &&
-                             std::max(text.DatesOf(*difference.arguments[0]),
-                                      text.DatesOf(*difference.arguments[1])) == DateKind::DateTimes;
-    if (isInSeconds && MayBeDays(TextToNumber(written).value_or(0)))
-      Add(Note::SomeRows, difference, U"abs(#) >= 86400", true,
-          U"Differences of times are in seconds. For days, write: (", text.Whole(difference), U") / 86400");
-  }
-
-  // shipped > ordered + 7 for dates with times, and due = ordered + 7 if these are in whole minutes
-  void NoteAddedDays(const Node& value, const Node* other) {
+  // due = ordered + 7 if these are in whole minutes
+  void NoteAddedSeconds(const Node& value) {
     const Node& sum = text.SourceOf(value);
     const bool isIt = IsSum(sum) && text.DatesOf(sum) == DateKind::DateTimes;
-    if (!isIt || !MayBeDays(sum.arguments[1]->number)) return;
-    const bool mayBeMinutes = std::fmod(sum.arguments[1]->number, 60) == 0;
-    const Text days(text.Whole(*sum.arguments[1])), time = text.InClauses(*sum.arguments[0]);
-    if (!other && mayBeMinutes) return;
-    Add(other ? Note::SomeRows : Note::NoRow, other ? *other : *sum.arguments[0],
-        other ? U"abs(# - " + time + U") >= 86400" : U"mod(#, 60) ~= 0", true,
-        U"Numbers that are added to times are seconds.", Instead(days + U" * 86400", days));
-  }
-
-  // profit > 1.250 beside 12000, since nobody writes the last zero of a decimal
-  void NoteThousands(const Node& value, TextView written) {
-    static const std::regex kGroups(R"(-?[1-9]\d{0,2}\.\d\d0)");
-    const std::string number = ToUtf8(WithoutQuotes(written).substr(0, 12));
-    if (std::regex_match(number, kGroups))
-      Add(Note::SomeRows, value, U"abs(#) >= 1000 and # = floor(#)", true, written, U" is ",
-          FromAscii(NumberToText(*TextToNumber(number), 12)), U". Write thousands without a point.");
+    if (isIt && std::fmod(sum.arguments[1]->number, 60) != 0)
+      Add(Note::NoRow, *sum.arguments[0], U"mod(#, 60) ~= 0", true, kSecondsOfTimes,
+          text.Whole(*sum.arguments[1]), U" * 86400");
   }
 
   // total <> units * price, and total - net - tax <> 0, which find equal ones
@@ -254,9 +339,11 @@ class NoteFinder {
     const Text size = U"max(abs(" + other + U"), abs(" +
                       (IsSum(source) ? text.InClauses(*source.arguments[1]) : other) + U"))",
                areClose = U"0 < abs(# - " + other + U") < 1e-12 * " + size + U" and ";
-    Add(Note::SomeRows, first, areClose + whole + (AcceptedOrders(test, 0)[1] ? U" = 0" : U" = 1"), true,
-        U"Some values differ only by rounding errors. To treat them as equal, round both sides: round(",
-        text.Whole(first), U", 0.01)");
+    Note* const note =
+        Add(Note::SomeRows, first, areClose + whole + (AcceptedOrders(test, 0)[1] ? U" = 0" : U" = 1"), true,
+            U"Some values differ only by rounding errors. To treat them as equal, round both sides: round(",
+            text.Whole(first), U", 0.01)");
+    if (note) note->isOfChanges = IsOrder(test) && text.IsConstant(second) && second.number != 0;
   }
 
   // a and b > 3, where `a` counts as true unless it is 0
@@ -264,14 +351,13 @@ class NoteFinder {
     if (!text.ColumnOf(value) || value.isText) return;
     const TextView rows = U"not missing(#) and not (# in (0 1))";
     const TextView name = text.Whole(value);
-    if (&value == text.Clause()) return Add(Note::CutOff, value, rows, true, ExplainSingleValue(name));
-    for (const Note::Kind kind : {Note::SomeRows, Note::OfChanges})
-      Add(kind, value, rows, true, name,
-          U" has other values than 0 and 1. It counts as true unless it is 0.");
+    if (&value == text.Clause()) return void(Add(Note::CutOff, value, rows, true, ExplainSingleValue(name)));
+    Add(Note::SomeRows, value, rows, true, name,
+        U" has other values than 0 and 1. It counts as true unless it is 0.");
   }
 
   // region + code, start > 9 beside 9:30, surcharge > 1 beside 1,5 or 20 %
-  void NoteNumber(const Node& texts, bool isHarmful = false) {
+  void NoteConverted(const Node& texts, bool isHarmful = false) {
     if (text.IsEmptyColumn(texts)) return;
     const std::size_t known = notes.size();
     const KnownColumn* const column = text.ColumnOf(texts);
@@ -288,11 +374,19 @@ class NoteFinder {
     for (const Node* const each : OperandsAs(OperandKind::Number, node)) {
       const bool isCalculated = (KeepsMissing(node) || LeavesOutMissing(node)) && !tested.contains(&node);
       if (!each->isText || text.IsConstant(*each) || !isCalculated) continue;
-      NoteNumber(*each);
+      NoteConverted(*each);
       Add(Note::SomeRows, *each, U"abs(# + 0) >= 2 ** 53", true,
           U"Calculations lose the last digits of long numbers in ", text.Whole(*each), U".");
     }
     const Node &first = *node.arguments[0], *const second = node.arguments[1];
+    if (IsSum(node) && IsShare(first)) NoteNumber(first, text.Whole(*second));
+    const bool isDivided = Is(node, Opcode::Divide) && text.Whole(*second) == U"100";
+    if (isDivided && IsShare(first)) NoteShare(first, 100, Text(text.Whole(first)), text.Whole(node));
+    if (IsSum(node) && IsShare(*second) && !text.IsConstant(first) && !IsShare(first))
+      NoteShare(*second, 10,
+                Text(text.Whole(first)) + U" * (1 " + (Is(node, Opcode::Add) ? U'+' : U'-') + U' ' +
+                    Text(text.Whole(*second)) + U')',
+                text.Whole(node));
     if (IsLookup(node))
       Add(Note::NoRow, node, U"not missing(#)", false, U"No row has a match in ", text.Whole(node), U".");
     if (IsSum(node) && ColumnAt(text, second->position) && LooksLikeDate(second->number))
@@ -315,7 +409,7 @@ class NoteFinder {
   // price = (units = 3), code = code + 1. But late = late > 0 is meant.
   void NoteChange(const KnownColumn& column, const Node& target, const Node& value) {
     const Text name = NameLiteral(column.name);
-    if (text.IsConstant(value)) NotePercentage(target, text.Whole(value));
+    if (text.IsConstant(value)) NoteNumber(target, text.Whole(value));
     const auto isColumn = [&](const Node& each) { return text.ColumnOf(each) == &column; };
     if (IsTruth(value) && !column.isText && !HasPart(value, isColumn))
       notes.push_back({Note::SomeRows,
@@ -325,6 +419,8 @@ class NoteFinder {
       notes.push_back({Note::SomeRows, column.name + U" has leading zeros, which numbers lose.",
                        U"'00' <= " + name + U" < '0:'", true});
   }
+
+  static constexpr TextView kSecondsOfTimes = U"Beside times, numbers are seconds. For days, write: ";
 
   const AnalyzedText& text;
   std::vector<Note>& notes;

@@ -604,9 +604,12 @@ std::string NotesFor(const std::vector<NotedRow>& rows, TextView text, Purpose p
   const auto isSelected = [&](const NotedRow& row) { return row.Meets(Text(text)); };
   std::string told;
   for (const Note& note : parsed.FindNotes()) {
-    if (note.kind == Note::Order || note.isMarked) continue;  // needs a server
+    if (note.kind == Note::Order || note.isMarked || note.isOfChanges) continue;  // needs a server
     const bool isOfSelected = note.kind == Note::Missing && purpose == Purpose::Clause,
-               isAny = std::ranges::any_of(rows, [&](const NotedRow&row) {
+               isRefuted =
+                   note.kind == Note::MostRows &&
+                   std::ranges::any_of(rows, [&](const NotedRow&row) { return row.Meets(note.others); }),
+               isAny = !isRefuted && std::ranges::any_of(rows, [&](const NotedRow&row) {
                  return row.Meets(note.rows) && (!isOfSelected || isSelected(row));
                });
     const std::string sentence = ToUtf8(note.sentence);

@@ -204,9 +204,10 @@ TEST_F(InputKinds, DatesWithoutQuotesArentDivisions) {
 
 TEST_F(InputKinds, TimesAreInSeconds) {
   const std::pair<std::string, std::string> kCases[] = {
-      {"count t --where 'at - day > 5'", "3\n"},
+      {"count t --where 'at - day > 5'",
+       "Beside times, numbers are seconds. For days, write: 5 * 86400\n3\n"},
       {"count t --where \"at - '2024-01-10' > 5\"",
-       "Differences of times are in seconds. For days, write: (at - '2024-01-10') / 86400\n3\n"},
+       "Beside times, numbers are seconds. For days, write: 5 * 86400\n3\n"},
       {"count t --where '(at - day) / 86400 > 0.5'", "2\n"},
       {"derive t 'label = \"Day \" || day' --where 'n = 1' --csv",
        "\"||\" writes dates as numbers. Write put(day, E8601DA10.) instead of day.\nlabel\nDay 23386\n"},

@@ -226,7 +226,7 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
       {"not (pay in ('out' 'in'))", pays, true},
       {"pay <> 'o ut'", "No row has pay = 'o ut'. Did you mean Out?", true},
       {"pay <> 'Outt'", "No row has pay = 'Outt'. Did you mean Out?", true},
-      {"pay <> 'lost'", "No row has pay = 'lost'. It has texts such as In, Out.", false},
+      {"pay <> 'lost'", "No row has pay = 'lost'. It has texts such as In, Out.", true},
       {"pay not in ('Out' 'out' 'Outside')", "", false},
       {"pay <> 'Out' and pay <> 'out'", "", false},
       {"start > '9:30 AM'", "start has texts, so 10:00 comes before 9:30 AM.", false},  // selects no row
@@ -256,11 +256,10 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
        "paid, 0.01)",
        true},
       {"abs(total - paid) > 0.001 or id = 1", "", false},
-      {"day - '2024-05-25' > 5",
-       "Differences of times are in seconds. For days, write: (day - '2024-05-25') / 86400", true},
-      {"day - '2024-06-01' > 5 and id = 2", "", false},  // less than a day
-      {"day + 7 > '2024-06-05'", "Numbers that are added to times are seconds. Write 7 * 86400 instead of 7.",
+      {"day - '2024-05-25' > 5", "Beside times, numbers are seconds. For days, write: 5 * 86400", true},
+      {"day - '2024-06-01' > 5 and id = 2", "Beside times, numbers are seconds. For days, write: 5 * 86400",
        true},
+      {"day + 7 > '2024-06-05'", "Beside times, numbers are seconds. For days, write: 7 * 86400", true},
       {"day + 60 > '2024-06-01 09:00' and id = 2", "", false},
       {"fee > 1", fees, true},
       {"gross < fee", fees, true},
@@ -279,8 +278,7 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
     EXPECT_EQ(purged.text.find("\nNothing was changed.") != std::string::npos, isHarmful) << clause;
   }
   EXPECT_EQ(Run("zolt update rows 'day = day + 14'").text,
-            "Numbers that are added to times are seconds. Write 14 * 86400 instead of 14.\nNothing was "
-            "changed.\n");
+            "Beside times, numbers are seconds. For days, write: 14 * 86400\nNothing was changed.\n");
   EXPECT_EQ(Run("zolt update rows 'day = day + 60'").text, "rows: 3 rows updated.\n");  // a minute
 }
 
@@ -342,7 +340,7 @@ TEST_F(RowNotes, TellThatTextsHaveAnotherOrder) {
             "opens has texts, so 12:00 comes before 9:05.\nNothing was changed.\n");
 }
 
-// Rows aren't purged because a text that means the same is written in another way.
+// Rows aren't changed because a text that means the same is written in another way.
 TEST_F(RowNotes, KnowTextsThatMeanTheSame) {
   const std::tuple<std::string, std::string, bool> kCases[] = {{"12:15", "12:15:00", true},
                                                                {"161:32:00", "161:32", true},
@@ -365,10 +363,10 @@ TEST_F(RowNotes, KnowTextsThatMeanTheSame) {
                                                                {"A+", "A", false}};
   for (const auto& [typed, text, isSame] : kCases) {
     Run("printf 'x\n" + text + "\n' > " + file + "; zolt load " + file + " t --replace --text x");
-    const std::string purged = Run("zolt purge-rows t --where \"x <> '" + typed + "'\"").text;
-    EXPECT_EQ(purged.find("Did you mean " + text + "?\nNothing was changed.") != purged.npos, isSame)
-        << purged;
-    EXPECT_EQ(Run("zolt count t").text, isSame ? "1\n" : "0\n") << typed << ' ' << text;
+    const std::string updated = Run("zolt update t \"x = 'z'\" --where \"x <> '" + typed + "'\"").text;
+    EXPECT_EQ(updated.find("Did you mean " + text + "?\nNothing was changed.") != updated.npos, isSame)
+        << updated;
+    EXPECT_EQ(Run("zolt count t --where \"x = 'z'\"").text.ends_with("1\n"), !isSame) << typed << ' ' << text;
   }
 }
 
