@@ -28,8 +28,8 @@ void CheckNumbersAsNames(const AnalyzedText& text);
 Text QuoteWords(TextView words);  // also if they have the quotes of text editors
 const KnownColumn* ColumnAt(const AnalyzedText& text, std::size_t place);  // also 2022-23
 void CheckNameAt(const AnalyzedText& text, std::size_t place);
-// Explains a text in quotes that is the name of a column.
-void CheckNameInQuotes(const AnalyzedText& text, const Node& value);
+// Explains a text in quotes that is the name of a column. Those of numbers may be so, too.
+void CheckNameInQuotes(const AnalyzedText& text, const Node& value, bool mayBeNumber = false);
 
 // Tells that a condition is only this value: in `--where units*2 > 30`, the shell takes `> 30` for itself.
 Text ExplainSingleValue(TextView value);

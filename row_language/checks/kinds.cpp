@@ -61,7 +61,9 @@ void CheckConstant(const AnalyzedText& text, const Node& value, TextView constan
       if (IsOfDates(text.SourceOf(value)) && constant.find(U'/') != constant.npos)
         break;  // month(when) = 12/1
       return;
-    case NoNumber: throw Mistake(name, U" is a number, but ", constant, U" isn't.");
+    case NoNumber:
+      throw Mistake(name, U" is a number, but ", constant, U" isn't.",
+                    EquivalentName(WithoutQuotes(constant)) == U"." ? Instead(U".", constant) : Text());
     case NoTime:
       if (test)
         throw Mistake(name, U" is a date. To compare times of the day, write for example: 9 * 3600 <= mod(",
@@ -143,14 +145,15 @@ void CheckList(const AnalyzedText& text, const Node& list) {
   for (const TextView each : elements) CheckConstant(text, value, each, &test);
 }
 
-// 'unit price' > 3, year("paid on"), price > 'cost', but not region = 'price' and 'price' || id
+// 'unit price' > 3, year("paid on"), price > 'cost', '2024'n / '2023', but not region = 'price' and 'price'
+// || id
 void CheckNamesInQuotes(const AnalyzedText& text, const Node& node) {
   const auto isText = [&](const Node* each) { return each && each->isText && !text.IsConstant(*each); };
   if (!IsIn(node, Opcode::Add, Opcode::Index) || Is(node, Opcode::Join) ||
       std::ranges::any_of(node.arguments, isText))
     return;
   for (const Node* const each : node.arguments) {
-    if (each) CheckNameInQuotes(text, *each);
+    if (each) CheckNameInQuotes(text, *each, IsCalculation(node));
   }
 }
 

@@ -101,8 +101,9 @@ void CheckNameAt(const AnalyzedText& text, std::size_t place) {
 }
 
 // 'unit price' > 3, missing("units"), but not total > '2022'
-void CheckNameInQuotes(const AnalyzedText& text, const Node& value) {
-  if (!IsTextLiteral(value) || KindOfConstant(text.Whole(value)) != ConstantKind::Word) return;
+void CheckNameInQuotes(const AnalyzedText& text, const Node& value, bool mayBeNumber) {
+  const ConstantKind kind = IsTextLiteral(value) ? KindOfConstant(text.Whole(value)) : ConstantKind::Number;
+  if (kind != ConstantKind::Word && !(mayBeNumber && kind == ConstantKind::Numeral)) return;
   const Text name = text.Source().encoding.Decode(value.text);
   const Symbol* const column = text.Parsed().symbols.Find(name);
   if (!column || !column->isInput) return;

@@ -57,7 +57,7 @@ constexpr Equivalent kWords[] = {
     {U"trim", U"rtrim"},
     {U"left", U"strip ltrim"},
     {U"the result of 'zolt aggregate', such as COLUMN:median", U"median std var"},
-    {U".", U"null na nan none"},
+    {U".", U"null na n/a nan none"},
     {U"1", U"true yes"},
     {U"0", U"false no"},
 };

@@ -353,6 +353,7 @@ TEST(Mistakes, InKindsOfValuesAreExplained) {
   TestMistakes(kClauses, Purpose::Clause);
   const MistakeCase kPrograms[] = {
       {U"price = 'x'", U"price is a number, but 'x' isn't."},
+      {U"price = 'n/a'", U"price is a number, but 'n/a' isn't. Write . instead of 'n/a'."},
       {U"array a{2} units price; i = 2; z = a[i] > 'x'", U"a[i] is a number, but 'x' isn't."},
       {U"label = region + ' (' + product", U"' (' isn't a number. To join texts, write || between them."},
       {U"if price > 3 then tax = '5%'; else tax = '5%'; total = units * tax",
@@ -532,6 +533,14 @@ TEST(Mistakes, NumbersMayBeNamesOfColumns) {
               column.empty() ? "" : ToUtf8(sentence))
         << ToUtf8(program);
   }
+}
+
+TEST(Mistakes, NumbersInQuotesMayBeNamesOfColumns) {
+  SourceText written = Written(U"growth = '2024'n / '2023' - 1", Purpose::Program);
+  for (const TextView name : {U"2023", U"2024"}) written.columns.push_back({Text(name), false, 8});
+  EXPECT_EQ(ToUtf8(ParsedText(written).FindMistake().value_or(Text())), "Write this name as '2023'n.");
+  written.text = U"late = '2024'n > '2023'";
+  EXPECT_FALSE(ParsedText(written).FindMistake());
 }
 
 // Tables store formulas whose missing numbers become the text ".".
