@@ -106,19 +106,22 @@ const FittedSmoother& FittedSmoothers::BestAhead() const {
 }
 
 Jump FittedSmoothers::FindJump() const {
-  constexpr std::size_t kFewest = 6;
+  constexpr std::size_t kFewest = 6, kFewestAfter = 3;
   constexpr double kClearly = 10;  // difference of the criterion
   const FittedSmoother& best = Best();
   const std::size_t size = plain.values.size(), enough = std::max(kFewest, best.season);
   std::vector<double> errors(size);
   for (std::size_t i = 0; i < size; ++i) {
     const double error = best.scaled->values[i] - best.smoothing->Expected()[i];
-    if (!IsMissing(error)) errors[i] = std::abs(error);
+    if (!IsMissing(error)) errors[i] = error;
   }
-  const auto largest = std::ranges::max_element(errors);
+  const auto largest = std::ranges::max_element(errors, {}, [](double error) { return std::abs(error); });
   const auto begin = static_cast<std::size_t>(largest - errors.begin());
-  const double ofJump = std::exchange(*largest, 0.0), ofOthers = std::ranges::max(errors);
-  if (!(ofJump > 2 * ofOthers) || begin < enough || begin + enough > size) return {};
+  if (begin < enough || begin + kFewestAfter > size || 2 * enough > size) return {};
+  const double ofJump = *largest, much = begin + enough > size ? 3 : 2;  // few values after it may not last
+  // Models need some steps for the new level.
+  for (auto next = largest; next != errors.end() && *next * ofJump >= 0; ++next) *next = 0;
+  if (!(std::abs(ofJump) > much * LargestOf(errors))) return {};
   std::vector<Covariate> withJump(covariates.begin(), covariates.end());
   Covariate& after = withJump.emplace_back(Covariate{std::vector<double>(size), std::vector<double>(size)});
   Jump jump;

@@ -37,8 +37,8 @@ class FittedSmoothers {
   // latest periods may be incomplete.
   const FittedSmoother& BestAhead() const;
 
-  // Finds a single clear jump, with a season before and after it. Models can't tell it from a level that
-  // always changes much.
+  // Finds a single clear jump after at least one season. Models can't tell it from a level that always
+  // changes much.
   Jump FindJump() const;
 
   // A model with slow states that would have forecast so many steps better than the likeliest one. The next
