@@ -69,14 +69,15 @@ bool ComesAgain(std::span<const double> values, const Outlier& outlier, std::siz
   return !isKnown;
 }
 
-// Successive values near 0 beside the usual ones.
+// Successive values that are low beside the usual ones.
 struct Closure {
   std::size_t begin = 0, end = 0;
-  double known = 0, sum = 0;  // of the shares
+  double known = 0, sum = 0;  // of the shares of the usual values
+  bool isYearly = false;
 
   double Share() const { return sum / known; }
 };
-constexpr double kNearZero = 0.25;  // of the usual value: what falls to a half may stay there
+constexpr double kClosed = 0.25;  // most of the usual value that is left: half of it may be a new level
 
 // Divides values by the usual ones at their steps of the season. Missing where these are nearly 0, too.
 std::vector<double> SharesOfUsual(std::span<const double> values, std::size_t season) {
@@ -102,36 +103,16 @@ std::vector<double> SharesOfUsual(std::span<const double> values, std::size_t se
   return shares;
 }
 
-double CountUsual(std::span<const double> shares) {
-  return static_cast<double>(std::ranges::count_if(shares, [](double share) { return share > kNearZero; }));
-}
-
-std::vector<Closure> FindNearZero(std::span<const double> shares) {
+std::vector<Closure> FindClosures(std::span<const double> shares) {
   std::vector<Closure> found;
-  bool wasNear = false;
+  bool isClosed = false;
   for (std::size_t i = 0; i < shares.size(); ++i) {
     if (IsMissing(shares[i])) continue;
-    const bool isNear = shares[i] <= kNearZero;
-    if (isNear && !wasNear) found.push_back({.begin = i});
-    if (isNear) found.back().end = i + 1, ++found.back().known, found.back().sum += shares[i];
-    wasNear = isNear;
+    const bool wasClosed = std::exchange(isClosed, shares[i] <= kClosed);
+    if (isClosed && !wasClosed) found.push_back({.begin = i});
+    if (isClosed) found.back().end = i + 1, ++found.back().known, found.back().sum += shares[i];
   }
   return found;
-}
-
-// Whether values resemble the last one more than that of a season before, such as a price or the memory in
-// use. Their level may fall to a tenth and stay there.
-bool Wander(std::span<const double> values, std::size_t season) {
-  constexpr double kMore = 1.5;
-  const auto usualChange = [&](std::size_t apart) {
-    std::vector<double> changes{0};
-    for (std::size_t i = apart; i < values.size(); ++i) {
-      if (std::isfinite(values[i] - values[i - apart]))
-        changes.push_back(std::abs(values[i] - values[i - apart]));
-    }
-    return MiddleOf(std::move(changes));
-  };
-  return usualChange(season) > kMore * usualChange(1);
 }
 
 // Whether values fell to these at once, and rose at once if they did. Those that fall slowly also reach 0.
@@ -141,16 +122,16 @@ bool IsSudden(std::span<const double> shares, const Closure& closure) {
     constexpr double kFew = 3;
     double sum = 0, known = 0;
     for (std::size_t i = from; i < shares.size() && known < kFew; i += step) {
-      if (shares[i] > kNearZero) sum += shares[i], ++known;
+      if (shares[i] > kClosed) sum += shares[i], ++known;
     }
     return known > 0 ? sum / known : kMissing;
   };
   const double before = meanOfNext(closure.begin - 1, 0 - std::size_t{1}), after = meanOfNext(closure.end, 1);
-  return closure.Share() <= kNearZero * std::fmin(before, after) &&
+  return closure.Share() <= kClosed * std::fmin(before, after) &&
          (IsMissing(before) ? after : before) > kUsual;
 }
 
-// Whether values were near 0 at the same time of the years before and after, as far as these are known.
+// Whether values were low at the same time of the years before and after, as far as these are known.
 bool ComesEachYear(std::span<const double> shares, const Closure& closure, std::size_t year) {
   constexpr double kMost = 0.6;
   bool isKnown = false;
@@ -158,7 +139,7 @@ bool ComesEachYear(std::span<const double> shares, const Closure& closure, std::
     double low = 0, known = 0;
     for (std::size_t i = closure.begin; i < closure.end; ++i) {
       if (i + shift < shares.size() && !IsMissing(shares[i + shift]))
-        low += shares[i + shift] <= kNearZero, ++known;
+        low += shares[i + shift] <= kClosed, ++known;
     }
     if (low < kMost * known) return false;
     isKnown = isKnown || known > 0;
@@ -166,42 +147,49 @@ bool ComesEachYear(std::span<const double> shares, const Closure& closure, std::
   return isKnown;
 }
 
-}  // namespace
-
-std::vector<double> RemoveYearlyClosures(std::span<double> values, std::size_t season, double year,
-                                         std::size_t steps) {
-  constexpr double kFewest = 3.0 / 365, kMany = 0.1;  // days, and closures for each usual value
-  std::vector<double> left(steps, 1);
-  const std::vector<double> shares = SharesOfUsual(values, season);
-  const std::vector<Closure> all = FindNearZero(shares);
-  const bool isDescribed = 2 * static_cast<double>(season) > year;  // by the season of weeks
-  if (isDescribed || static_cast<double>(all.size()) > kMany * CountUsual(shares)) return left;
-  const auto apart = static_cast<std::size_t>(std::llround(year));
-  for (const Closure& each : all) {
-    if (each.known < kFewest * year || !ComesEachYear(shares, each, apart)) continue;
-    std::ranges::fill(values.subspan(each.begin, each.end - each.begin), kMissing);
-    std::ranges::fill(std::span(left).subspan(each.begin, each.end - each.begin), each.Share());
-  }
-  for (std::size_t i = std::max(values.size(), apart); i < steps; ++i) left[i] = left[i - apart];
-  return left;
+// Whether all known values are the same, such as those of a switch, which may stay off.
+bool AreConstant(std::span<const double> values) {
+  const auto isKnown = [](double value) { return std::isfinite(value); };
+  const auto first = std::ranges::find_if(values, isKnown);
+  return std::ranges::all_of(values, [&](double value) { return !isKnown(value) || value == *first; });
 }
 
-std::size_t RemoveClosures(std::span<double> values, std::size_t season) {
+}  // namespace
+
+std::size_t RemoveClosures(std::span<double> values, std::size_t season, double year,
+                           std::span<double> left) {
   constexpr double kFewest = 6, kRare = 0.1, kChance = 1e-3;
+  constexpr double kNearZero = 0.04;           // at the end, where nothing shows that more won't last
+  constexpr double kFewestOfYear = 3.0 / 365;  // three days
   const std::vector<double> shares = SharesOfUsual(values, season);
-  const std::vector<Closure> all = FindNearZero(shares);
-  const double usual = CountUsual(shares), most = Wander(values, season) ? 0 : kNearZero;
+  std::vector<Closure> all = FindClosures(shares);
+  const auto usual =
+      static_cast<double>(std::ranges::count_if(shares, [](double share) { return share > kClosed; }));
+  if (usual < kFewest || static_cast<double>(all.size()) > 1 + kRare * usual) return values.size();
+  const auto apart = static_cast<std::size_t>(std::llround(year));
+  const bool hasYears = apart > 2 * season;  // otherwise the season describes them
   double low = 0;
-  for (const Closure& each : all) low += each.known;
+  for (Closure& each : all) {
+    each.isYearly = hasYears && each.known >= kFewestOfYear * year && ComesEachYear(shares, each, apart);
+    if (!each.isYearly) low += each.known;
+  }
   std::size_t end = values.size();
   for (const Closure& each : all) {
     const double others = low - each.known, byChance = std::pow((others + 1) / (usual + 2), each.known);
-    if (usual < kFewest || others > kRare * usual || byChance > kChance || each.Share() > most ||
-        !IsSudden(shares, each))
-      continue;
-    std::ranges::fill(values.subspan(each.begin, each.end - each.begin), kMissing);
-    if (std::ranges::all_of(std::span(shares).subspan(each.end), IsMissing)) end = each.begin;
+    const bool isLast = std::ranges::all_of(std::span(shares).subspan(each.end), IsMissing);
+    const bool isSingle = others <= kRare * usual && byChance <= kChance && IsSudden(shares, each) &&
+                          (!isLast || each.Share() <= kNearZero);
+    if (!each.isYearly && !isSingle) continue;
+    const std::size_t length = each.end - each.begin;
+    std::ranges::fill(values.subspan(each.begin, length), kMissing);
+    if (each.isYearly) std::ranges::fill(left.subspan(each.begin, length), each.Share());
+    if (each.isYearly || !isLast) continue;
+    end = each.begin;
+    const bool isLong = static_cast<double>(values.size() - end) > std::max(year / 12, 1.0);  // than a month
+    if (isLong || AreConstant(values.first(end))) std::ranges::fill(left.subspan(end), each.Share());
   }
+  for (std::size_t i = std::max(values.size(), apart); i < left.size(); ++i)
+    left[i] = std::min(left[i], left[i - apart]);
   return end;
 }
 

@@ -1,4 +1,6 @@
-// Finds outliers of a time series, which models would take for a season or a trend.
+// Finds what interrupts a time series, such as a closure or a typing error, since models would take it for a
+// season or a trend. Interruptions end: the usual values return. If they don't, the last ones are a new
+// level, however low, unless they are near 0.
 #pragma once
 
 #include <cstddef>
@@ -7,16 +9,12 @@
 
 namespace zolt {
 
-// Makes the values of closures missing that come each year, such as those of a school in summer, since models
-// of days can't describe them. Returns the share of the usual value that is left at each of so many steps,
-// where the closures come again: 1 while there is none.
-std::vector<double> RemoveYearlyClosures(std::span<double> values, std::size_t season, double year,
-                                         std::size_t steps);
-
-// Makes the values of other closures missing, such as those of a pool in April and May 2020, or before a shop
-// opened: several ones near 0 beside what is usual at these steps of the season. Half of that may be a new
-// level. Returns where a closure begins that ends the series, or its size.
-std::size_t RemoveClosures(std::span<double> values, std::size_t season);
+// Makes the values of closures missing: several low ones beside what is usual at these steps of the season,
+// such as those of a pool in spring 2020, or before a shop opened. `left` gets the share of the usual value
+// that is left at each step, also of the forecast, in closures that come each year, such as those of a school
+// in summer, and in one that probably lasts. Returns where a closure begins that ends the series, or its
+// size.
+std::size_t RemoveClosures(std::span<double> values, std::size_t season, double year, std::span<double> left);
 
 // Makes the few values missing that are far from those before and after, unlike all others, such as a typing
 // error. Several in a row, such as the months of a project, must be much lower or higher. Values that come

@@ -49,8 +49,8 @@ PreparedSeries PrepareSeries(std::span<const double> series, const ForecastOptio
     if (prepared.isIdle[i % season] && values[i] == 0)
       prepared.whileIdle[i % season] = 0, values[i] = kMissing;
   }
-  prepared.left = RemoveYearlyClosures(values, season, options.year, series.size() + options.ahead);
-  values.resize(RemoveClosures(values, season));
+  prepared.left.assign(series.size() + options.ahead, 1);
+  values.resize(RemoveClosures(values, season, options.year, prepared.left));
   RemoveOutliers(values, std::array{options.season, options.longSeason});
   return prepared;
 }

@@ -11,17 +11,17 @@ namespace zolt {
 
 struct PreparedSeries {
   std::span<const double> known;  // up to the last known value
-  // For models: without outliers, idle steps, and low values that end the series.
+  // For models: without outliers, idle steps, and closures.
   std::vector<double> values{};
   // Steps of the season that are idle never have a value other than 0. Their forecast is 0 or missing.
   std::vector<bool> isIdle{};
   std::vector<double> whileIdle{};
   // The share of the usual value that is left at each step, also of the forecast, in closures that come each
-  // year.
+  // year or last.
   std::vector<double> left{};
 
-  // Whether the last values are much lower than before, as while a shop is closed.
-  bool EndsLow() const { return values.size() < known.size(); }
+  // Whether a closure ends the series, other than one that comes each year.
+  bool EndsClosed() const { return values.size() < known.size(); }
   // The proportion of steps that have values.
   double ActiveShare() const;
 };

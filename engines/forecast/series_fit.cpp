@@ -94,7 +94,7 @@ SeriesFit FitSeries(const PreparedSeries& prepared, std::span<const Covariate> c
     found.jump.Apply(values);
     found.smoothers = fit(values);
   }
-  if (!prepared.EndsLow() && std::isfinite(values.back()) && CanLastBeUnusual(values))
+  if (!prepared.EndsClosed() && std::isfinite(values.back()) && CanLastBeUnusual(values))
     IgnoreUnusualLast(values, fit, found);
   found.likeliest = &found.smoothers->BestAhead();
   found.slow = found.smoothers->FindSlow(*found.likeliest, options);

@@ -101,37 +101,12 @@ bool RaiseToZero(Forecast& forecast, std::size_t known) {
   return matters;
 }
 
-// Whether a closure of so many steps probably lasts: at least two, and more than a month.
-bool IsLong(std::size_t steps, const ForecastOptions& options) {
-  return static_cast<double>(steps) > std::max(options.year / 12, 1.0);
-}
-
-// Whether all known values are the same, such as those of a switch, which may stay off.
-bool AreConstant(std::span<const double> values) {
-  const auto isKnown = [](double value) { return std::isfinite(value); };
-  const auto first = std::ranges::find_if(values, isKnown);
-  return std::ranges::all_of(values, [&](double value) { return !isKnown(value) || value == *first; });
-}
-
 // Reduces the forecast of a step to this share.
 void Reduce(Forecast& forecast, std::size_t i, double share) {
   for (const auto part : {&Forecast::predicted, &Forecast::stdErr, &Forecast::lower, &Forecast::upper}) {
     double& value = (forecast.*part)[i];
     if (!IsMissing(value)) value = share == 0 ? 0 : value * share;
   }
-}
-
-// Reduces the forecasts from `begin` on as much as the latest of the values there are lower than expected.
-void ContinueLow(Forecast& forecast, std::span<const double> values, std::size_t begin) {
-  double found = 0, expected = 0;
-  for (std::size_t i = std::midpoint(begin, values.size()); i < values.size(); ++i) {
-    if (!std::isfinite(values[i]) || IsMissing(forecast.predicted[i])) continue;
-    found += values[i];
-    expected += forecast.predicted[i];
-  }
-  // In a slack season, less than 0 may be expected.
-  const double share = found == 0 ? 0 : found < expected ? found / expected : 1;
-  for (std::size_t i = begin; i < forecast.predicted.size(); ++i) Reduce(forecast, i, share);
 }
 
 // Whether no value is negative, and many are nearly 0, such as solar power at night, or rain.
@@ -163,11 +138,9 @@ Forecast WriteForecast(const PreparedSeries& prepared, const SeriesFit& fit, con
   Forecast forecast = forecastWith(fit.slow.isClear ? *fit.slow.model : *fit.likeliest);
   if (fit.slow.model && !fit.slow.isClear) Average(forecast, forecastWith(*fit.slow.model));
   const std::span<const double> known = prepared.known;
-  forecast.isLow = prepared.EndsLow() &&
-                   (IsLong(known.size() - prepared.values.size(), options) || AreConstant(prepared.values));
-  forecast.isLastUnusual = fit.isLastUnusual || (prepared.EndsLow() && !forecast.isLow);
+  forecast.isLow = prepared.EndsClosed() && prepared.left[known.size() - 1] < 1;
+  forecast.isLastUnusual = fit.isLastUnusual || (prepared.EndsClosed() && !forecast.isLow);
   forecast.isPartOfDay = fit.smoothers->ArePartOfDay();
-  if (forecast.isLow) ContinueLow(forecast, known, prepared.values.size());
   for (std::size_t i = 0; i < steps; ++i) {
     if (prepared.left[i] < 1) Reduce(forecast, i, prepared.left[i]);
     const std::size_t place = i % prepared.isIdle.size();

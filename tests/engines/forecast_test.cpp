@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <random>
 
 #include "engines/forecast/calendar.h"
@@ -242,8 +243,8 @@ TEST(ForecastTest, ProjectsHardlyMatter) {
   }
 }
 
-// Of a closure that ends the series, the share of visitors that are left is forecast if it has lasted for
-// more than a month, and its end otherwise.
+// Values near 0 that end the series are a closure, which lasts if it has lasted for more than a month, and
+// ends otherwise.
 TEST(ForecastTest, OnlyLongClosuresContinue) {
   const struct {
     std::size_t season, size, length;
@@ -253,7 +254,7 @@ TEST(ForecastTest, OnlyLongClosuresContinue) {
                 {52, 160, 8, 52.18, true},  {52, 160, 3, 52.18, false}, {7, 400, 40, 365.25, true},
                 {7, 120, 2, 365.25, false}, {7, 120, 8, 365.25, false}};
   for (const auto& [season, size, length, year, lasts] : kCases) {
-    for (const double share : {0.0, 0.2}) {
+    for (const double share : {0.0, 0.02}) {
       std::vector<double> visits;
       const auto usual = [season](std::size_t i) {
         return 4000 +
@@ -296,22 +297,28 @@ TEST(ForecastTest, YearlyClosuresComeAgain) {
   }
 }
 
-// A level that has fallen to a half is a new one from the first days on, not a closure.
+// Any other level is a new one after some days, however far it has fallen.
 TEST(ForecastTest, LossesLast) {
+  constexpr double kOfDay[] = {1.1, 1.1, 1.1, 1, 1, 0.8, 0.8};
   const struct {
     std::size_t season, size, length;
     double year;
-  } kCases[] = {{7, 400, 25, 365.25}, {7, 400, 8, 365.25}, {52, 120, 6, 52.18}, {24, 600, 40, 8766}};
+  } kCases[] = {{7, 400, 25, 365.25}, {7, 400, 8, 365.25}, {7, 74, 14, 365.25}, {7, 64, 3, 365.25},
+                {7, 305, 5, 365.25},  {52, 120, 6, 52.18}, {12, 51, 3, 0},      {24, 600, 40, 8766}};
   for (const auto& [season, size, length, year] : kCases) {
-    for (const double share : {0.35, 0.5}) {
+    for (const double share : {0.05, 0.2, 0.35, 0.6}) {
       std::vector<double> users;
       for (std::size_t i = 0; i < size; ++i)
-        users.push_back((1000 + 30 * std::cos(i * i)) * (i + length < size ? 1 : share));
+        users.push_back((1000 * (season == 7 ? kOfDay[i % 7] : 1) + 30 * std::cos(i * i)) *
+                        (i + length < size ? 1 : share));
       const Forecast forecast = MakeForecast({users}, {.season = season, .year = year, .ahead = 7});
       EXPECT_FALSE(forecast.isLow || forecast.isLastUnusual) << season << ' ' << length;
-      EXPECT_NEAR(forecast.predicted.back(), 1000 * share, 100) << season << ' ' << length;
+      const std::span<const double> week = std::span(forecast.predicted).last(7);
+      EXPECT_NEAR(std::reduce(week.begin(), week.end()) / 7 / (1000 * share), 1, 0.1)
+          << season << ' ' << size << ' ' << length << ' ' << share;
     }
-  }  // Nor is a share price after a split.
+  }
+  // Nor does a share price rise again after a split.
   std::mt19937 engine(1);
   std::normal_distribution<> normal(1, 0.01);
   std::vector<double> prices{300};
