@@ -252,8 +252,9 @@ class NoteFinder {
       if (size >= (column ? kLeastShare : kLeastShare / 10))
         NoteShare(value, number, FromAscii(NumberToText(number / 100, 15)), written);
     } else if (std::regex_match(ToUtf8(digits.substr(0, 12)), kGroups) && (isRounded || !text.Clause())) {
-      Note* const note = AddUnit(in, number, isRounded ? Unit{1000 / size, 0, 0} : kOthers, written, U" is ",
-                                 FromAscii(NumberToText(number, 12)), U". Write thousands without a point.");
+      const Text read = isRounded ? U" is " + FromAscii(NumberToText(number, 12)) : Text(U" has decimals");
+      Note* const note = AddUnit(in, number, isRounded ? Unit{1000 / size, 0, 0} : kOthers, written, read,
+                                 U". Write thousands without a point.");
       if (note && isRounded) note->others = U"abs(" + in + U" - round(" + in + U", 0.01)) > 0.0001";
     } else if (column && text.Clause()) {
       Note* const note = AddUnit(in, number, kOthers, U"Nearly all values of ", name,

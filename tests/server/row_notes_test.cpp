@@ -340,6 +340,60 @@ TEST_F(RowNotes, TellThatTextsHaveAnotherOrder) {
             "opens has texts, so 12:00 comes before 9:05.\nNothing was changed.\n");
 }
 
+// Nobody purges or changes rows by numbers that are far from all values.
+TEST_F(RowNotes, TellThatNumbersHaveAnotherUnit) {
+  Run("printf 'id,begins,ends,born,due,rate,fat,protein,total,grams,user,code\\n"
+      "1,2024-06-01 08:00,2024-06-01 11:00,1990-02-01,2024-07-01,5%%,3.5%%,3.3%%,1360.53,600,Weber,FR-12\\n"
+      "2,2024-06-02 09:30,2024-06-02 10:15,1951-05-09,2024-07-03,10%%,1.5%%,3.4%%,20.5,250,Kim,MT-7\\n"
+      "3,2024-06-03 10:00,2024-06-03 18:00,2003-11-30,2024-08-01,,0.1%%,3.4%%,99,900,Weber,MT-12\\n' > " +
+      file + "; zolt load " + file + " rows");
+  const std::string times = "Beside times, numbers are seconds. For days, write: ",
+                    shares = " contains percentages, where 5% is 0.05.",
+                    far = "Nearly all values of grams are much larger or smaller than 0.6.";
+  const std::pair<std::string, std::string> kPurges[] = {
+      {"ends - begins > 2 and id < 3", times + "2 * 86400"},
+      {"ends > begins + 2 and id < 3", times + "2 * 86400"},
+      {"mod(begins, 86400) > 9 and id < 3", times + "9 * 86400"},
+      {"ends - begins > 2700 and id < 3", ""},
+      {"'2024-06-01' - born > 60 and id < 3",
+       "Beside dates, numbers are days. For years, write: 60 * 365.25"},
+      {"due - '2024-07-01' > 1 and id < 3", ""},
+      {"rate < 5 and not missing(rate)", "rate" + shares + " Write 0.05 instead of 5."},
+      {"fat - protein < 0.4 and id < 3", "fat - protein" + shares + " Write 0.004 instead of 0.4."},
+      {"total * (1 - rate / 100) > 20", "rate" + shares + " Write rate instead of rate / 100."},
+      {"total - rate > 20", "rate" + shares + " Write total * (1 - rate) instead of total - rate."},
+      {"total * (1 - rate) > 20 and id < 2", ""},
+      {"total > 1.000 and id < 3", "1.000 is 1. Write thousands without a point."},
+      {"grams > 0.6 and id < 3", far},
+      {"grams > 200 and id < 3", ""},
+      {"index(lower(user), 'Weber') = 0 and id < 3", "No row has index(lower(user), 'Weber') > 0."},
+      {"index(user, 'Web') = 0 and id < 3", ""},
+      {"substr(code, 1, 3) <> 'MT' and id < 3", "No row has substr(code, 1, 3) in ('MT')."},
+      {"substr(code, 1, 2) <> 'MT' and id < 3", ""},
+      {"user = 'Weber' or user = 'Kim' and id < 3",
+       "\"and\" comes before \"or\". Put the conditions that belong together in parentheses."},
+      {"user = 'Kim' or (user = 'Weber' and id < 2)", ""},
+  };
+  for (const auto& [clause, note] : kPurges) {
+    Run("zolt copy rows --into t --replace");
+    const std::string text = Run("zolt purge-rows t --where \"" + clause + '"').text;
+    EXPECT_EQ(text.substr(0, text.find('\n')).starts_with(note.empty() ? "t: " : note), true)
+        << clause << text;
+    EXPECT_EQ(Run("zolt delete-rows t --where \"" + clause + '"').exitCode, 0) << clause;
+  }
+  const std::pair<std::string, std::string> kUpdates[] = {
+      {"rate = rate + 5", "rate" + shares + " Write 0.05 instead of 5."},
+      {"rate = rate + 0.05", ""},
+      {"total = 1.299", "1.299 has decimals. Write thousands without a point."},
+      {"due = due + 7 * 86400", "due contains dates without times, to which days are added."},
+      {"due = due + 7", ""},
+  };
+  for (const auto& [program, note] : kUpdates) {
+    const std::string text = Run("zolt update rows '" + program + "' --where 'id = 1'").text;
+    EXPECT_EQ(text.substr(0, text.find('\n')), note.empty() ? "rows: 1 row updated." : note) << program;
+  }
+}
+
 // Rows aren't changed because a text that means the same is written in another way.
 TEST_F(RowNotes, KnowTextsThatMeanTheSame) {
   const std::tuple<std::string, std::string, bool> kCases[] = {{"12:15", "12:15:00", true},
