@@ -412,12 +412,6 @@ void CsvFile::DetectTypes(QJPuddle& threads, Communicator& readers) {
   }
   for (std::size_t i = 0; i < columns.size(); ++i) columns[i].fields = all[i];
   FindTypes();
-  // Unquoted NA is text if it occurs among other codes, such as those of countries.
-  for (std::size_t i = 0; i < columns.size(); ++i) {
-    const bool quotesTexts = all[i].hasQuotes || (areNamesQuoted && !all[i].hasOthers);
-    const bool isCode = all[i].hasPairs && all[i].width <= CsvColumn::kLongestCode;
-    columns[i].isWordMissing = all[i].hasMissingWord && (quotesTexts || !isCode);
-  }
   rowCount = 0;
   for (const Chunk& chunk : chunks) rowCount += static_cast<std::int64_t>(chunk.rows);
   rowCount = readers.Sum(rowCount);
@@ -433,24 +427,47 @@ void CsvFile::FindTypes() {
     const auto odd =
         columns[i].isNumeric ? std::nullopt : all[i].FindOddField(fieldSeparator.separator, wantedMark);
     columns[i].oddText = odd ? DescribeText(*odd) : "";
+    // Unquoted NA is text if it occurs among other codes, such as those of countries.
+    const CsvColumnStatistics& its = all[i];
+    const bool quotesTexts = its.hasQuotes || (areNamesQuoted && !its.hasOthers),
+               areCodes = columns[i].areCodes.value_or(its.hasPairs && its.width <= CsvColumn::kLongestCode);
+    columns[i].isWordMissing = its.hasMissingWord && (quotesTexts || !areCodes);
   }
+}
+
+// Calls visit(text) for the fields of a column, chunk by chunk, until it has returned true.
+template <typename Visit>
+void CsvFile::VisitFields(const CsvColumn& column, Visit visit) const {
+  bool isEnough = false;
+  const auto visitField = [&](std::size_t its, const CsvField& field) {
+    if (&columns[its] == &column) isEnough |= visit(field.text);
+  };
+  for (auto chunk = chunks.begin(); chunk != chunks.end() && !isEnough; ++chunk)
+    ReadRows(*chunk, file.Read(chunk->begin, chunk->length), visitField, [](std::size_t, const CsvField&) {});
 }
 
 std::vector<double> CsvFile::FindUnclearNumbers(const CsvColumn& column) const {
   std::vector<double> found;
   CsvColumn other = column;
   other.decimalMark = column.decimalMark == '.' ? ',' : '.';
-  const auto add = [&](std::size_t its, const CsvField& field) {
-    if (&columns[its] != &column) return;
-    const double value = std::abs(column.ReadValue(field.text).value_or(kMissing)),
-                 second = std::abs(other.ReadValue(field.text).value_or(kMissing));
-    if (value < second || second < value) found.push_back(std::min(value, second));
-  };
-  for (const Chunk& chunk : chunks) {
-    if (!found.empty()) break;
-    ReadRows(chunk, file.Read(chunk.begin, chunk.length), add, [](std::size_t, const CsvField&) {});
-  }
+  VisitFields(column, [&](std::string_view text) {
+    const double value = std::abs(column.ReadValue(text).value_or(kMissing)),
+                 second = std::abs(other.ReadValue(text).value_or(kMissing));
+    const bool isUnclear = value < second || second < value;
+    if (isUnclear) found.push_back(std::min(value, second));
+    return isUnclear;
+  });
   return found;
+}
+
+double CsvFile::FindLargest(const CsvColumn& column) const {
+  double largest = 0;
+  VisitFields(column, [&](std::string_view text) {
+    const double size = std::abs(column.ReadValue(text).value_or(kMissing));
+    if (size > largest) largest = size;
+    return false;
+  });
+  return largest;
 }
 
 // Throws for values that an existing column can't store.

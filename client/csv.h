@@ -59,6 +59,7 @@ class CsvFile {
   void FindTypes();
   // The first numbers such as 24,560 of a column that may be 24.56 or 24560: the smaller ones.
   std::vector<double> FindUnclearNumbers(const CsvColumn& column) const;
+  double FindLargest(const CsvColumn& column) const;  // number without its sign, or 0
   std::int64_t RowCount() const { return rowCount; }
   std::int64_t ShortRowCount() const { return shortRowCount; }  // with fewer fields than there are columns
   const std::string& FirstShortRow() const { return firstShortRow; }  // "line 17"
@@ -90,6 +91,8 @@ class CsvFile {
   std::string LineAt(std::size_t place) const;
   void CheckNumber(const TextFile::Part& lines, const CsvColumn& column, const CsvField& field,
                    bool isRead) const;
+  template <typename Visit>
+  void VisitFields(const CsvColumn& column, Visit visit) const;
   template <typename Visit, typename EndRow>
   std::size_t ReadRows(const Chunk& chunk, const TextFile::Part& lines, Visit visit, EndRow endRow) const;
 

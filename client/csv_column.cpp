@@ -93,11 +93,6 @@ void CsvColumnStatistics::Count(const CsvField& field, std::uint64_t place) {
   }
   ++counts[kind];
   if (kind == Number) AddForm(text);
-  if (kind <= Amount) {
-    const std::string_view number = kind == Amount ? SplitAmount(text)->number : text;
-    const std::optional<double> plain = ReadNumber(number);
-    largest = std::max(largest, std::abs(plain ? *plain : ReadMarkedNumber(number, ',').value_or(0)));
-  }
   hasLongWholes |= kind == Text && text.find('.') == text.npos && TextToNumber(text);
   constexpr std::size_t kCompactDate = 8;
   if ((kind == Number && text.size() == kCompactDate && IsYear(text.substr(0, 4))) || IsPeriod(text))

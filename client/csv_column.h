@@ -96,7 +96,6 @@ struct CsvColumnStatistics : CsvFindings {
   std::array<std::uint32_t, static_cast<std::size_t>(TimeForm::Count)> times{};  // the same by TimeForm
   std::uint32_t compactDates = 0;                // such as 20240131 and 01.2024, in the first chunk
   DecimalCounts behindPoints{}, behindCommas{};  // in the first chunk
-  double largest = 0;  // number or amount without its sign; that of 5% is 5. Counted like `counts`
 
   // `place`: offset of the field in the file.
   void Add(const CsvField& field, std::uint64_t place) {
@@ -135,7 +134,6 @@ struct CsvColumnStatistics : CsvFindings {
     compactDates += other.compactDates;
     behindPoints.Merge(other.behindPoints);
     behindCommas.Merge(other.behindCommas);
-    largest = std::max(largest, other.largest);
   }
   // Also examines the numbers behind a text. Call it after Add.
   void Count(const CsvField& field, std::uint64_t place);
@@ -312,6 +310,7 @@ struct CsvColumn {
   bool isTypeKnown = false;              // independently of the fields
   bool isIgnored = false;                // the column isn't loaded
   bool isWordMissing = false;            // unquoted NA is a missing value
+  std::optional<bool> areCodes{};        // the texts of the table, such as those of countries, if it has some
   std::string oddText{};                 // the first of a few texts among numbers or dates, with its line
   const Transcoder* encoding = nullptr;  // of the table, if it isn't UTF-8
 

@@ -7,6 +7,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -364,67 +365,97 @@ class TableColumns {
 
 DateKind DatesOf(const QJPLIM_COLINFO& column) { return DatesOfFormat(FieldText(column.formatName)); }
 
-// The decimal mark with which a column has numbers like those of the table. 0: the table doesn't tell.
+// Whether the texts of a table's column are codes such as those of countries, so that NA is one, too. Empty
+// if it has no texts.
+std::optional<bool> HasCodes(const ServerAddress& server, const std::string& table, const Text& column) {
+  const auto has = [&](const Text& condition) { return AskNumRows(server, {table, condition}) > 0; };
+  if (!has(U"not missing(" + column + U")")) return {};
+  const Text length = U"length(" + column + U") ";
+  return has(column + U" = 'NA'") ||
+         (has(length + U"= 2") && !has(length + U"> " + FromAscii(std::to_string(CsvColumn::kLongestCode))));
+}
+
+// The decimal mark with which numbers such as 24,560 are like those of the table: neither much larger or
+// smaller, nor with more decimals. 0: the table doesn't tell. `unclear`: see CsvFile::FindUnclearNumbers.
 char FindDecimalMark(const ServerAddress& server, const std::string& table, const Text& column,
-                     const CsvFile& file, const CsvColumn& field) {
+                     const CsvColumn& field, std::vector<double> unclear) {
+  constexpr std::int64_t kEnough = 10;  // numbers that show how many decimals there are
   const CsvColumnStatistics& its = field.fields;
-  const Text size = U"abs(" + column + U")", rounded = column + U" eq round(" + column;
+  const Text size = U"abs(" + column + U")";
   const auto count = [&](const Text& condition) {
     return AskNumRows(server, {table, size + U" > 0" + condition});
   };
-  if (its.needsComma) return count(U" and " + column + U" ne int(" + column + U")") > 0 ? ',' : '\0';  // 12,5
+  const auto countBeyond = [&](const char32_t* unit) {  // numbers with further decimals
+    return count(U" and " + column + U" ne round(" + column + U", " + unit + U")");
+  };
+  if (its.needsComma) return countBeyond(U"1") > 0 ? ',' : '\0';  // 12,5 may be two answers
   const std::int64_t rows = count({});
-  const bool haveThreeDecimals =
-      rows > 0 && 2 * count(U" and " + rounded + U", 0.001) and not (" + rounded + U", 0.01))") >= rows;
-  if (!field.isMarkAssumed) return haveThreeDecimals ? ',' : '\0';
-  std::vector<double> numbers = file.FindUnclearNumbers(field);
-  if (rows == 0 || numbers.empty()) return 0;
-  // 24.56 is nearer to 25 than 24560 is. If the table has smaller and larger numbers, their decimals count.
-  std::ranges::sort(numbers);
-  const double middle = numbers[numbers.size() / 2] * std::sqrt(1000);
-  const std::int64_t larger = count(U" and " + size + U" > " + FromAscii(NumberToText(middle, 24)));
-  const bool areMixed = larger > 0 && larger < rows, areDecimals = areMixed ? haveThreeDecimals : larger == 0,
-             areWhole = std::ranges::all_of(numbers, [](double each) { return each == std::trunc(each); });
-  // 12.500 € and 12.500 beside 980 are rather thousands, but several numbers such as 12.000 rather aren't.
-  const bool areDoubtful =
-      areDecimals ? its.AreThousands() || (its.symbol != 0 && !its.ArePercentages()) : areMixed && areWhole;
-  if (areDoubtful && !haveThreeDecimals) return 0;
-  return areDecimals == its.hasCommas ? ',' : '.';
-}
-
-// If the file leaves its decimal mark open, the table tells it. Returns the last mark that it tells, or 0.
-char FindDecimalMarks(const ServerAddress& server, const std::string& table, const TableColumns& columns,
-                      CsvFile& file) {
-  const std::span<CsvColumn> fields = file.Columns();
-  const bool hasPoints = std::ranges::any_of(fields, &CsvColumnStatistics::RequirePoints, &CsvColumn::fields);
-  char found = 0;
-  for (std::size_t i = 0; i < fields.size(); ++i) {
-    CsvColumn& field = fields[i];
-    const bool isOpen = field.isMarkAssumed || (!hasPoints && field.MayHaveCommas());
-    if (!isOpen || field.fields.mustBeTexts || DatesOf(columns[i]) != DateKind::None) continue;
-    const char mark =
-        FindDecimalMark(server, table, GenerateNLiteral(FieldText(columns[i].name)), file, field);
-    if (mark != 0) field.SetType(CsvColumnStatistics(field.fields), {found = mark});
+  if (rows > 0 && 2 * (countBeyond(U"0.01") - countBeyond(U"0.001")) >= rows)
+    return its.hasCommas ? ',' : '.';
+  if (!field.isMarkAssumed || rows == 0) return 0;
+  std::ranges::sort(unclear);
+  const auto limit = [&](double factor) {
+    return FromAscii(NumberToText(factor * unclear[unclear.size() / 2], 12));
+  };
+  // 24560 is much larger than 25, and 24.56 much smaller than 18000.
+  const bool mayBeThousands = count(U" and " + size + U" >= " + limit(10)) > 0;
+  bool mayBeDecimals = count(U" and " + size + U" <= " + limit(100)) > 0 && !its.AreThousands() &&
+                       (its.symbol == 0 || its.ArePercentages());
+  // If the file rather has decimal commas, even many whole numbers don't refute them.
+  if (mayBeDecimals && rows >= kEnough && field.decimalMark == '.') {
+    const bool areWhole = std::ranges::all_of(unclear, [](double each) { return each == std::trunc(each); }),
+               haveThree = (its.hasCommas ? its.behindCommas : its.behindPoints).exact > 2;
+    mayBeDecimals = areWhole || countBeyond(haveThree ? U"0.01" : U"1") > 0;
   }
-  return found;
+  if (mayBeThousands == mayBeDecimals) return 0;
+  return mayBeDecimals == its.hasCommas ? ',' : '.';
 }
 
-// Refuses numbers such as 24,560 if neither the file nor the table tells what they mean.
-void CheckDecimalMark(const CsvFile& file, const CsvColumn& column) {
-  if (!column.isNumeric || !column.isMarkAssumed) return;
-  const std::vector<double> numbers = file.FindUnclearNumbers(column);
-  if (numbers.empty()) return;
-  std::string meanings[] = {NumberToText(numbers[0], 12), NumberToText(1000 * numbers[0], 12)};
+[[noreturn]] void RefuseOpenMark(const CsvColumn& column, double smaller) {
+  std::string meanings[] = {NumberToText(smaller, 12), NumberToText(1000 * smaller, 12)};
   if (!column.fields.hasCommas) std::swap(meanings[0], meanings[1]);
   throw std::runtime_error("The decimal mark in column \"" + column.name + "\" is ambiguous. To read " +
                            meanings[0] + ", use --decimal ','. To read " + meanings[1] +
                            ", use --decimal '.'.");
 }
 
+// If the file leaves its decimal mark open, the values of the table tell it. Columns for which they don't
+// have the mark of the others.
+void FindDecimalMarks(const ServerAddress& server, const std::string& table, const TableColumns& columns,
+                      CsvFile& file) {
+  struct OpenColumn {
+    CsvColumn& field;
+    std::vector<double> unclear;
+    char mark = 0;
+  };
+  std::vector<OpenColumn> open;
+  std::set<char> told;
+  const std::span<CsvColumn> fields = file.Columns();
+  const bool hasPoints = std::ranges::any_of(fields, &CsvColumnStatistics::RequirePoints, &CsvColumn::fields);
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    CsvColumn& field = fields[i];
+    const bool isOpen = field.isMarkAssumed || (!hasPoints && field.MayHaveCommas());
+    if (!isOpen || field.fields.mustBeTexts || DatesOf(columns[i]) != DateKind::None) continue;
+    OpenColumn& its = open.emplace_back(OpenColumn{field, file.FindUnclearNumbers(field)});
+    if (columns[i].type != QJPLIM_COLINFO::kNumeric || (its.unclear.empty() && !field.fields.needsComma))
+      continue;
+    const Text name = GenerateNLiteral(FieldText(columns[i].name));
+    its.mark = FindDecimalMark(server, table, name, field, its.unclear);
+    if (its.mark != 0) told.insert(its.mark);
+  }
+  for (auto& [field, unclear, mark] : open) {
+    if (mark == 0 && field.isMarkAssumed && field.isNumeric && !unclear.empty()) {
+      if (told.size() != 1) RefuseOpenMark(field, unclear[0]);
+      mark = *told.begin();
+    }
+    if (mark != 0) field.SetType(CsvColumnStatistics(field.fields), {mark, !field.fields.needsComma});
+  }
+}
+
 // Refuses 21 beside 45%, which is 0.45, and 21% beside 45. The caller may want numbers such as 0.21. Columns
 // that other versions have loaded contain percentages such as 0.45, too, but don't say so.
 void CheckPercentages(const ServerAddress& server, const std::string& table, const QJPLIM_COLINFO& column,
-                      const CsvColumn& field) {
+                      const CsvFile& file, const CsvColumn& field) {
   const CsvColumnStatistics& its = field.fields;
   const bool isNumber = column.type == QJPLIM_COLINFO::kNumeric && DatesOf(column) == DateKind::None,
              arePercentages = IsPercentage(FieldText(column.formatName), column.formatDecimals);
@@ -432,8 +463,9 @@ void CheckPercentages(const ServerAddress& server, const std::string& table, con
   if (!field.isNumeric || (arePercentages && !its.hasNonZeros)) return;
   const Text name(FieldText(column.name));
   const std::string has = "Column \"" + field.name + "\" of the file contains ";
+  const double largest = file.FindLargest(field);
   if (arePercentages) {
-    const bool mayBeShares = its.largest <= LargestShare(AskLargest(server, table, name));
+    const bool mayBeShares = largest <= LargestShare(AskLargest(server, table, name));
     if (its.mustBeNumbers && mayBeShares) return;
     throw std::runtime_error(
         has +
@@ -441,7 +473,7 @@ void CheckPercentages(const ServerAddress& server, const std::string& table, con
         "the file." +
         (mayBeShares ? " If 0.21 does, use --number " + ForShell(ForList(field.name)) + '.' : ""));
   }
-  if (AreMostlyShares(server, table, name, its.largest / 100)) return;
+  if (AreMostlyShares(server, table, name, largest)) return;
   throw std::runtime_error(has +
                            "percentages, but that of the table other numbers. If 21% means 21 there, leave "
                            "out the sign in the file. If it means 0.21, write that instead.");
@@ -503,28 +535,32 @@ struct AppendedRows {
 };
 
 LoadedFile AppendRows(const ServerAddress& server, const std::string& path, const std::string& table,
-                      const LoadOptions& options, const CheckComputedColumns& check) {
+                      const LoadOptions& options, const CheckComputedColumns& check,
+                      const std::string& example) {
   CsvReader reader(path, options);
   const std::span<CsvColumn> fields = reader.File().Columns();
   const TableColumns columns(server, table, fields);
-  for (std::size_t i = 0; i < fields.size(); ++i)
-    fields[i].fields.mustBeTexts = columns[i].type != QJPLIM_COLINFO::kNumeric && columns[i].length > 0;
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    CsvColumnStatistics& its = fields[i].fields;
+    its.mustBeTexts = columns[i].type != QJPLIM_COLINFO::kNumeric && columns[i].length > 0;
+    if (its.mustBeTexts && its.hasMissingWord)
+      fields[i].areCodes = HasCodes(server, example, GenerateNLiteral(FieldText(columns[i].name)));
+  }
   SetTypes(reader.File(), options);
-  const char mark = options.decimalMark != 0 ? options.decimalMark
-                                             : FindDecimalMarks(server, table, columns, reader.File());
-  for (std::size_t i = 0; i < fields.size(); ++i) CheckPercentages(server, table, columns[i], fields[i]);
+  if (options.decimalMark == 0) FindDecimalMarks(server, example, columns, reader.File());
+  for (std::size_t i = 0; i < fields.size(); ++i)
+    CheckPercentages(server, example, columns[i], reader.File(), fields[i]);
   AppendedRows rows(columns, fields, AskEncoding(server, table));
   rows.format.isPadded = IsMostlyPadding(reader.File(), static_cast<std::size_t>(rows.format.rowLength));
   std::vector<Text> computed;
   for (std::size_t i = 0; i < fields.size(); ++i) {
     if (fields[i].isIgnored) computed.emplace_back(FieldText(columns[i].name));
   }
-  if (check && !computed.empty()) check(computed, mark);
+  if (check && !computed.empty()) check(computed);
   TableAppend target(server, table, rows.format);
   for (std::size_t i = 0, next = 0; i < fields.size(); ++i) {
     if (fields[i].isIgnored) continue;
     if (!rows.format.otherFormats[next].empty() && !target.IsUntyped(next)) ReadAs(columns[i], fields[i]);
-    CheckDecimalMark(reader.File(), fields[i]);
     ++next;
   }
   const bool compresses = target.TakesStreams();
@@ -535,6 +571,7 @@ LoadedFile AppendRows(const ServerAddress& server, const std::string& path, cons
   target.Finish();
   LoadedFile appended = reader.Describe();
   appended.absentColumns = columns.MissingInFile();
+  appended.isAppended = true;
   return appended;
 }
 
@@ -598,11 +635,12 @@ LoadedFile LoadCsvInParallel(Communicator& grid, const ServerAddress& server, co
 }
 
 LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table,
-                     const LoadOptions& options, const CheckComputedColumns& check) {
+                     const LoadOptions& options, const CheckComputedColumns& check,
+                     const std::string& example) {
   constexpr int kAttempts = 10;
   for (int attempt = 1;; ++attempt) {
     try {
-      return AppendRows(server, path, table, options, check);
+      return AppendRows(server, path, table, options, check, example.empty() ? table : example);
     } catch (const RequestFailed& failure) {
       // Meanwhile, rows of another client have determined the type of a column.
       if (failure.reply.status != ZOLT_E_VARS_DIFFER_BETWEEN_TABLES || attempt == kAttempts) throw;

@@ -57,6 +57,7 @@ struct LoadedFile {
   std::vector<std::string> missingWords{}, textWords{};
   std::int64_t shortRows = 0;  // with fewer fields than columns
   std::string firstShortRow{};
+  bool isAppended = false;                   // to a table
   std::vector<std::string> absentColumns{};  // columns of the table that the appended file lacks
   // Columns whose numbers depend on the decimal mark, which no number determines, by the assumed mark.
   std::map<char, std::vector<std::string>> unclearMarks{};
@@ -76,11 +77,12 @@ LoadedFile LoadCsvInParallel(Communicator& grid, const ServerAddress& server, co
 
 // Appends the rows of a file to a table with the same column names: all or none. The table enlarges its text
 // columns if needed, and columns without values get the type of the new ones. Of the options only those about
-// dates, numbers and the decimal mark are used; if the file leaves this mark open, the table tells it. Values
-// of computed columns are left out, unless `check` throws, which gets the names of these columns in the table
-// and the decimal mark, or 0 if the file determines it.
-using CheckComputedColumns = std::function<void(const std::vector<Text>& computed, char decimalMark)>;
+// dates, numbers and the decimal mark are used. What the file leaves open, such as the decimal mark, the
+// values of the table tell; those of `example`, if it is an empty copy of this table. Values of computed
+// columns are left out, unless `check` throws, which gets the names of these columns in the table.
+using CheckComputedColumns = std::function<void(const std::vector<Text>& computed)>;
 LoadedFile AppendCsv(const ServerAddress& server, const std::string& path, const std::string& table,
-                     const LoadOptions& options = {}, const CheckComputedColumns& check = {});
+                     const LoadOptions& options = {}, const CheckComputedColumns& check = {},
+                     const std::string& example = {});
 
 }  // namespace zolt

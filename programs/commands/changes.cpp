@@ -328,11 +328,11 @@ void AppendTo(const ServerAddress& server, const std::string& table, Append appe
 
 void AppendFile(const ServerAddress& server, const std::string& table, const std::string& file,
                 const FileFormat& format, bool hasComputed) {
-  LoadOptions options = format.Options();
-  const auto append = [&](const std::string& copy) { AppendCsv(server, file, copy, options); };
+  const auto append = [&](const std::string& copy) {
+    AppendCsv(server, file, copy, format.Options(), {}, table);
+  };
   if (hasComputed) CheckJoinedTexts(server, table, append);
-  const auto check = [&](const std::vector<Text>& computed, char decimalMark) {
-    options.decimalMark = decimalMark;  // the copy has no rows that tell it
+  const auto check = [&](const std::vector<Text>& computed) {
     CheckComputed(server, table, computed, {}, append);
   };
   const LoadedFile added = AppendCsv(server, file, table, format.Options(), check);

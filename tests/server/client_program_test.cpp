@@ -2631,6 +2631,10 @@ TEST_F(ClientProgram, KeepsTheSignOfPercentages) {
   for (const std::string& arguments : accepted) {
     EXPECT_EQ(Run("zolt append " + arguments).exitCode, 0) << arguments;
   }
+  for (const char* const large : {"-3,000.5", "3,000", "(30)"}) {
+    Run("printf 'share\n\"" + std::string(large) + "\"\n' > " + other);
+    EXPECT_NE(Run("zolt append t " + other + " --number share").exitCode, 0) << large;
+  }
   // 1.2 beside 1.2% isn't 120%.
   Run("printf 'share\n1.2\n0.5\n' > " + other + "; zolt load " + other + " few");
   Run("printf 'share\n1.2%%\n0.5%%\n' > " + saved + "; zolt load " + saved + " small");

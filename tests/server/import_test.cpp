@@ -431,6 +431,26 @@ TEST_F(Imports, ReportWhichTextsCountAsMissing) {
   }
 }
 
+// The texts of the table tell whether NA is one, too, unless the file quotes texts.
+TEST_F(Imports, AppendMissingTextsAsTheTableHasThem) {
+  const struct {
+    std::string first, second, options, last;
+  } cases[] = {
+      {"1,ZA\n2,DE\n", "3,NA\n", "", "3,\"NA\""},
+      {"1,ZA\n2,DE\n", "3,Total\n4,NA\n", "", "4,\"NA\""},
+      {"1,many\n2,few\n", "3,no\n4,NA\n", "", "4,"},
+      {"1,many\n2,NA\n", "3,NA\n", " --text 'a code'", "3,\"NA\""},
+      {"1,ZA\n2,DE\n", "3,\"ZA\"\n4,NA\n", "", "4,"},
+      {"1,\n", "2,ZA\n3,NA\n", "", "3,\"NA\""},
+  };
+  for (const auto& [first, second, options, last] : cases) {
+    Write("first.csv", "n,a code\n" + first);
+    Write("second.csv", "n,a code\n" + second);
+    RunInFolder("zolt load first.csv t --replace" + options + "; zolt append t second.csv");
+    EXPECT_EQ(RunInFolder("zolt rows t --csv | tail -1").text, last + '\n') << first << second;
+  }
+}
+
 // The suggested options can be typed as they are.
 TEST_F(Imports, SuggestOptionsForAmbiguousValues) {
   const struct {

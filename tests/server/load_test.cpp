@@ -29,11 +29,14 @@ class LoadTest : public ServerTest {
     LoadCsv(address, path, name, {}, options);
     return Find(name);
   }
-  // Appends a file. Returns the changed table, or null if the file is refused.
-  SharedTable Append(const ServerTable& table, const std::string& text) {
+  // Appends a file. Returns the changed table, or null if the file is refused, and the assumed decimal marks.
+  SharedTable Append(const ServerTable& table, const std::string& text, std::string* marks = nullptr) {
     std::ofstream(path) << text;
     try {
-      AppendCsv(address, path, table.name);
+      const LoadedFile appended = AppendCsv(address, path, table.name);
+      for (const auto& [mark, columns] : appended.unclearMarks) {
+        if (marks) *marks += mark;
+      }
     } catch (const std::runtime_error&) {
       return nullptr;
     }
@@ -521,6 +524,7 @@ TEST_F(LoadTest, TheLastRowMayDecideAboutTheType) {
 TEST_F(LoadTest, AppendsToNumbers) {
   const struct {
     const char *first, *second, *rows;
+    const char* assumed = "";  // decimal mark
   } cases[] = {
       {"1", "$5", "1|5|"},
       {"$1", "5", "1|5|"},
@@ -528,7 +532,7 @@ TEST_F(LoadTest, AppendsToNumbers) {
       {"x", "$5", "x |$5|"},
       {"1", "$5\n7", ""},
       // Quoted commas are decimal marks if the numbers of the table have as many decimals.
-      {"\"1.234,567\"\n\"12,250\"\n\"3,125\"", "\"310,125\"", "1234.567|12.25|3.125|310.125|"},
+      {"\"1.234,567\"\n\"12,250\"\n\"3,125\"", "\"310,125\"", "1234.567|12.25|3.125|310.125|", ","},
       {"\"1.234,50\"", "\"310,12\"", "1234.5|310.12|"},
       {"12.125", "\"1,250\"\n0.5", "12.125|1250|0.5|"},
       {"12.125\n7\n8", "\"1,250\"", "12.125|7|8|1250|"},
@@ -537,39 +541,55 @@ TEST_F(LoadTest, AppendsToNumbers) {
       {"12", "\"1,250\"", "12|1250|"},
       {"12\n.A", "\"1,5\"", ""},  // may be two answers
   };
-  for (const auto& [first, second, rows] : cases) {
+  for (const auto& [first, second, rows, assumed] : cases) {
     const SharedTable table = Load("v\n" + std::string(first) + '\n');
-    std::string found;
-    if (const SharedTable now = Append(*table, "v\n" + std::string(second) + '\n')) {
+    std::string found, marks;
+    if (const SharedTable now = Append(*table, "v\n" + std::string(second) + '\n', &marks)) {
       for (const std::string& row : RowTexts(*now)) found += row;
     }
     EXPECT_EQ(found, rows) << first << ' ' << second;
+    EXPECT_EQ(marks, assumed) << first << ' ' << second;
   }
 }
 
-// If the file leaves the decimal mark open, its numbers are near to those of the table.
-TEST_F(LoadTest, AppendsNumbersNearToOthers) {
-  const std::string refused = "refused";
+// If the file leaves the decimal mark open, its numbers are read like those of the table: about as large, and
+// with as many decimals. If both readings or none of them are, the file is refused.
+TEST_F(LoadTest, AppendsNumbersLikeOthers) {
+  const std::string refused = "refused", whole = ";12\n;40\n;33\n;7\n;25\n",
+                    prices = ";1,5\n;2,25\n;31,25\n;9\n;12,5\n";
   const struct {
-    const char *first, *second;
-    std::string last;
+    std::string first, second, last;
+    const char* assumed = "";
   } cases[] = {
-      {";24,560\n;25,120", ";24,560", "|24.56|"},
-      {";25", ";24,560", "|24.56|"},
-      {";18000", ";24,560", "|24560|"},
-      {";120.000\n;85.000", ";130.000", "|130|"},
-      {";0,875 €", ";1,951 €", "|1.951|"},
-      // If there are smaller and larger ones, some have three decimals.
-      {";0,1234\n;1,5\n;2345", ";1,234", "|1234|"},
-      {";0,125\n;1250,375", ";1,234", "|1.234|"},
+      {";24,560\n;25,120", ";24,560", "|24.56|", ","},
+      {";25", ";24,560", "|24.56|", ","},
+      {";18000", ";24,560", "|24560|", "."},
+      {";120.000\n;85.000", ";130.000", "|130|", "."},
+      {";0,875 €", ";1,951 €", "|1.951|", ","},
+      {";0,125\n;1250,375", ";1,234", "|1.234|", ","},
+      {whole + whole, ";1.250", "|1250|", ","},
+      {prices + prices, ";1.234", "|1234|", ","},
+      {";60,50 €\n;70,25 €", ";1.250 €\n;2.500 €", "|2500|", ","},
+      {";60,50\n;70,25", ";1.250\n;2.500", refused},
+      {";0,750\n;225,000", ";1,500", refused},
+      {whole, ";1.250", refused},
+      {whole + whole, ";1,250", refused},
+      {";0,1234\n;1,5\n;2345", ";1,234", refused},
       {";5\n;50000", ";120.000", refused},
       {";5", ";980\n;1.250", refused},
-      {"", ";24,560", refused},
+      {"", ";24,560", "|24.56|", ","},  // as in a new table
+      // The other columns of the file have the same mark.
+      {"24,560;60,50\n25,120;70,25", "24,560;1.250", "24.56|1250|", ","},
+      {"24,560;60,50\n25,120;70,25", "24.560;1.250", "24.56|1.25|", "."},
+      {"24,5;60,50\n25,1;70,25", "24,6;1.250", "24.6|1250|"},
+      {"24,560;\n25,120;", "24,560;1,250", "24.56|1.25|", ","},
   };
-  for (const auto& [first, second, last] : cases) {
-    const SharedTable table = Load("n;v\n" + std::string(first) + '\n'),
-                      now = Append(*table, "n;v\n" + std::string(second) + '\n');
+  for (const auto& [first, second, last, assumed] : cases) {
+    std::string marks;
+    const SharedTable table = Load("n;v\n" + first + '\n'),
+                      now = Append(*table, "n;v\n" + second + '\n', &marks);
     EXPECT_THAT(now ? RowTexts(*now).back() : refused, testing::EndsWith(last)) << first << ' ' << second;
+    EXPECT_EQ(marks, assumed) << first << ' ' << second;
   }
 }
 
