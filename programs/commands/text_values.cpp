@@ -2,13 +2,61 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 #include "client/rows.h"
 #include "host/api/formats.h"
 #include "programs/commands/command.h"
 
 namespace zolt {
+namespace {
+
+bool BeginsWithNumber(const std::string& text) { return IsDigit(text[text.starts_with('-')]); }
+
+std::size_t EndOfNumber(const std::string& text, std::size_t begin) {
+  return std::min(text.find_first_not_of("0123456789", begin), text.size());
+}
+
+// Whether there are decimals behind points, unlike in 1.9 and 1.10, or 1.9.0.
+bool HaveDecimals(const std::set<std::string>& texts) {
+  const CsvColumnStatistics fields = ReadAsFields(texts);
+  const auto isVersion = [](const std::string& text) { return std::ranges::count(text, '.') > 1; };
+  return fields.AreNumbers() ? !fields.LoseZeros('.') : std::ranges::none_of(texts, isVersion);
+}
+
+// Writes all whole numbers in the same width, so that texts sort as people read them: A-9 before A-20.
+std::string PadNumbers(const std::string& text, bool haveDecimals) {
+  constexpr std::size_t kWidth = 40;
+  std::string padded;
+  for (std::size_t i = 0; i < text.size();) {
+    const std::size_t length = EndOfNumber(text, i) - i;
+    const bool isWhole = length > 0 && !(haveDecimals && i > 0 && text[i - 1] == '.');
+    if (isWhole) padded.append(kWidth - std::min(length, kWidth), '0');
+    padded.append(text, i, std::max<std::size_t>(length, 1));
+    i += std::max<std::size_t>(length, 1);
+  }
+  return padded;
+}
+
+// What is before the last digits of a constant, if they are no number but the beginning of codes: 44 of 4451,
+// unless others have as few digits, and 10 of 1011 beside 01 and 0111, as numbers have zeros for one width.
+std::optional<std::string> FindBeginning(const std::set<std::string>& texts, const std::string& constant) {
+  const std::size_t place = constant.find_last_not_of("0123456789") + 1;
+  const std::string before = constant.substr(0, place);
+  const auto countDigits = [&](const std::string& text) {
+    const std::size_t end = EndOfNumber(text, place);
+    return end - std::min(text.find_first_not_of('0', place), end);
+  };
+  bool isNumber = place == constant.size();
+  std::set<std::size_t> padded;  // ends of numbers with leading zeros
+  for (const std::string& text : texts) {
+    if (!text.starts_with(before) || !IsDigit(text[place])) continue;
+    isNumber |= countDigits(text) <= countDigits(constant);
+    if (text[place] == '0' && IsDigit(text[place + 1])) padded.insert(EndOfNumber(text, place));
+  }
+  return isNumber && padded.size() < 2 ? std::nullopt : std::optional(before);
+}
+
+}  // namespace
 
 std::set<std::string> ReadFirstTexts(const ServerAddress& server, const std::string& table,
                                      const Text& column, const std::string& where) {
@@ -77,16 +125,8 @@ std::string FindMisplaced(const std::set<std::string>& texts, const std::set<std
                           bool areSelected) {
   const Meaning limit = MeaningOf(constant).value_or(Meaning{});
   const bool isDate = limit.unit == kOfDates || IsYear(constant.substr(0, 4));
-  // Numbers without other texts are codes. 44 may be the beginning of one, unless others there are as short.
-  const std::size_t place = constant.find_last_not_of("0123456789") + 1;
-  const std::string before = constant.substr(0, place);
-  const auto isShort = [&](const std::string& text) {
-    return text.starts_with(before) && IsDigit(text[place]) &&
-           std::min(text.find_first_not_of("0123456789", place), text.size()) <= constant.size();
-  };
-  const CsvColumnStatistics fields = ReadAsFields(texts);
-  const bool areCodes = fields.AreNumbers() ? fields.hasCodes || !fields.LoseZeros('.')  // not 1.9 and 1.10
-                                            : place < constant.size() && std::ranges::none_of(texts, isShort);
+  const bool haveDecimals = HaveDecimals(texts);
+  const std::optional<std::string> beginning = FindBeginning(texts, constant);
   const auto isMisplaced = [&](const std::string& text) {
     const auto accepts = [&](auto order) { return accepted[1 + (order > 0) - (order < 0)]; };
     const bool isAccepted = accepts(text.compare(constant));
@@ -96,11 +136,9 @@ std::string FindMisplaced(const std::set<std::string>& texts, const std::set<std
     if (its.unit == kOfTimes) return accepts(its.value - limit.value) != isAccepted;
     const bool hasOtherUnit = its.unit != limit.unit && its.unit.starts_with(' ') &&
                               limit.unit.starts_with(' ') && text.find(' ') != constant.find(' ');
-    if (hasOtherUnit || std::ranges::none_of(text, IsDigit)) return isAccepted && IsDigit(constant.front());
-    const bool isDecimal = !fields.AreNumbers() && std::ranges::count(text, '.') == 1 &&
-                           constant.starts_with(text.substr(0, text.find('.') + 1));
-    if (isDecimal || (areCodes && text.starts_with(before))) return false;
-    return accepts(strverscmp(text.c_str(), constant.c_str())) != isAccepted;  // 1.9.0 is before 1.10.0
+    if (hasOtherUnit || BeginsWithNumber(text) != BeginsWithNumber(constant)) return isAccepted;
+    if (beginning && text.starts_with(*beginning)) return false;
+    return accepts(PadNumbers(text, haveDecimals).compare(PadNumbers(constant, haveDecimals))) != isAccepted;
   };
   const std::set<std::string>& all = areSelected ? selected : texts;
   const auto found = std::ranges::find_if(all, isMisplaced);
