@@ -57,7 +57,7 @@ struct Note {
     NoRow,      // applies if there are none
     MostRows,   // applies if there are at least 20 times as many as in `others`
     CutOff,     // like SomeRows, but the condition is refused
-    Order,      // applies if the texts of `column` and `constant` have another order than what they mean
+    Order,      // applies if texts of `column` or `sentence` sort otherwise beside `constant` than they mean
     Excluded,   // like NoRow, but only if the column has a text that means the same
     Unread,     // like SomeRows, but only if `load` could read numbers in such texts of `column`
   };

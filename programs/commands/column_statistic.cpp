@@ -144,22 +144,18 @@ void CheckHasNumbers(const ServerAddress& server, const std::string& table, cons
                            (advice.empty() ? AdviseNumbers(server, table, column) : advice));
 }
 
-std::optional<std::string> DescribeOrder(const ServerAddress& server, const TableRows& rows,
-                                         const std::string& column, const std::string& constant,
-                                         const std::array<bool, 3>& accepted, bool areSelected) {
-  const std::set<std::string> texts = ReadFirstTexts(server, rows.table, Decode(column));
+std::string AdviseOrder(const ServerAddress& server, const std::string& table, const std::string& column,
+                        const std::set<std::string>& texts) {
+  const std::string dates = HowToSortDates(texts, column);
+  return dates.empty() ? ReadAsNumbers(server, table, column, texts).advice : " To sort dates, " + dates;
+}
+
+std::optional<std::string> DescribeOrder(const ServerAddress& server, const std::string& table,
+                                         const std::string& column, bool isCompared) {
+  const std::set<std::string> texts = ReadFirstTexts(server, table, Decode(column));
   const std::string name = WithoutControls(column), dates = HowToSortDates(texts, column);
-  const TextsAsNumbers numbers = ReadAsNumbers(server, rows.table, column, texts);
-  if (!constant.empty()) {
-    const std::set<std::string> selected = ReadFirstTexts(server, rows.table, Decode(column), rows.where);
-    const std::string text = FindMisplaced(texts, selected, constant, accepted, areSelected);
-    if (text.empty()) return {};
-    return WithoutControls(column + " has texts, so " + std::min(text, constant) + " comes before " +
-                           std::max(text, constant)) +
-           '.' + (dates.empty() ? numbers.advice : " To sort dates, " + dates);
-  }
-  const bool isCompared = accepted != std::array<bool, 3>{};  // with another column; numbers are codes there
-  if (!isCompared && numbers.areMostlyNumbers)
+  const TextsAsNumbers numbers = ReadAsNumbers(server, table, column, texts);
+  if (!isCompared && numbers.areMostlyNumbers)  // numbers are codes there
     return name + " has texts, so 10 comes before 9." + numbers.advice;
   if (!dates.empty()) return name + " has dates as texts, which have another order. To sort dates, " + dates;
   if (ReadAsFields(texts).OrderOfTimes() == TimeOrder::Sorted) return {};
@@ -169,7 +165,7 @@ std::optional<std::string> DescribeOrder(const ServerAddress& server, const Tabl
 void NoteSortedTexts(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates) {
   if (!FindTexts(dates, column)) return;
-  if (const std::optional<std::string> order = DescribeOrder(server, {table, ""}, column)) PrintInfo(*order);
+  if (const std::optional<std::string> order = DescribeOrder(server, table, column)) PrintInfo(*order);
 }
 
 void NoteSortedTexts(const ServerAddress& server, const std::string& table,

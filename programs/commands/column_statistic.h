@@ -1,9 +1,9 @@
 // A column with an aggregate function.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -46,11 +46,12 @@ void NoteCategories(const ServerAddress& server, const std::string& table, std::
 void CheckHasNumbers(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates, const std::string& why = " has no numbers.",
                      const std::string& advice = "");
-// Tells that the texts of a column have another order than the numbers, dates or times that they mean. For a
-// comparison with a constant by which rows are selected, only if it selects or leaves out others for that.
-std::optional<std::string> DescribeOrder(const ServerAddress& server, const TableRows& rows,
-                                         const std::string& column, const std::string& constant = "",
-                                         const std::array<bool, 3>& accepted = {}, bool areSelected = true);
+// Tells that the texts of a column have another order than the numbers, dates or times that they mean.
+std::optional<std::string> DescribeOrder(const ServerAddress& server, const std::string& table,
+                                         const std::string& column, bool isCompared = false);
+// Explains how to compare a column with these texts by what they mean. Empty if it isn't known.
+std::string AdviseOrder(const ServerAddress& server, const std::string& table, const std::string& column,
+                        const std::set<std::string>& texts);
 // Tells it for columns by which --order, min and max sort.
 void NoteSortedTexts(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates);

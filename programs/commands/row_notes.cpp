@@ -69,9 +69,6 @@ std::optional<std::string> DescribeTexts(const ServerAddress& server, const Sele
                                          TextView written, bool isThere) {
   constexpr std::size_t kShown = 5, kLongest = 30, kRead = 100;  // of the constant
   if (note.column.empty()) return "";
-  if (note.kind == Note::Order)
-    return DescribeOrder(server, {rows.table, Encode(note.rows.empty() ? rows.where : note.rows)},
-                         Encode(note.column), Encode(note.constant), note.accepted, note.isHarmful);
   static const std::regex kWord("[1-9A-Za-z][0-9A-Za-z]{0,20}");
   const std::string constant = Encode(note.constant.substr(0, kRead));
   const std::string value = "upper(" + Encode(GenerateNLiteral(note.column)) + ')';
@@ -104,6 +101,29 @@ std::optional<std::string> DescribeTexts(const ServerAddress& server, const Sele
   for (std::size_t i = 0; i < std::min(texts.size(), kShown) && texts[i].size() <= kLongest; ++i)
     listed += (i == 0 ? " It has texts such as " : ", ") + Encode(texts[i]);
   return listed.empty() ? "" : listed + '.';
+}
+
+// Tells that a comparison selects rows, or leaves out others, because texts don't sort as what they mean.
+std::optional<std::string> DescribeComparison(const ServerAddress& server, const Selection& rows,
+                                              const ParsedText& written, const Note& note) {
+  const std::string column = Encode(note.column), constant = Encode(note.constant);
+  if (constant.empty()) return DescribeOrder(server, rows.table, column, true);
+  const auto read = [&](const Text& where) {
+    if (!column.empty()) return ReadFirstTexts(server, rows.table, note.column, Encode(where));
+    const Selection its{.table = rows.table, .where = where, .furtherTables = rows.furtherTables};
+    return ReadFirstResults(server, its, ReadClause(written, note.sentence),
+                            written.Source().OwnPrefix() + U"found");
+  };
+  const std::set<std::string> texts = read(U""), selected = read(note.rows.empty() ? rows.where : note.rows);
+  const std::string text = FindMisplaced(texts, selected, constant, note.accepted, note.isHarmful);
+  if (text.empty()) return {};
+  const CsvColumnStatistics fields = ReadAsFields(texts);
+  const bool areNumbers = fields.AreNumbers() && !fields.LoseZeros('.') && TextToNumber(constant);
+  return column + " has texts, so " + std::min(text, constant) + " comes before " + std::max(text, constant) +
+         '.' +
+         (areNumbers       ? " To compare numbers, write " + constant + " without quotes."
+          : column.empty() ? ""
+                           : AdviseOrder(server, rows.table, column, texts));
 }
 
 // Names a text of the column that `load` reads as a number, unlike codes. Returns nothing if there is none.
@@ -191,8 +211,9 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
       if (note.kind == Note::MostRows && kMost * CountRows(server, counted, written, note.others) > count)
         continue;
       const std::optional<std::string> texts =
-          note.kind == Note::Unread ? DescribeUnread(server, rows.table, written, note)
-                                    : DescribeTexts(server, rows, note, written.Source().text, isThere);
+          note.kind == Note::Unread  ? DescribeUnread(server, rows.table, written, note)
+          : note.kind == Note::Order ? DescribeComparison(server, rows, written, note)
+                                     : DescribeTexts(server, rows, note, written.Source().text, isThere);
       if (!texts) continue;
       const std::string sentence = WithoutControls(
           (isThere ? Encode(note.column) + " is written with other capitals, too." : Describe(note, count)) +

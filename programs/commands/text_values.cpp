@@ -10,6 +10,16 @@
 namespace zolt {
 namespace {
 
+constexpr std::int64_t kRead = 1000;  // rows
+
+std::set<std::string> DifferentTexts(const QJTable& rows) {
+  std::set<std::string> texts;
+  const bool hasTexts = !rows.Columns().empty() && !rows.Columns()[0].IsNumeric();
+  for (std::size_t row = 0; hasTexts && row < rows.Rows(); ++row)
+    texts.emplace(TrimBlanks(rows.Columns()[0].TextAt(row)));
+  return texts;
+}
+
 bool BeginsWithNumber(const std::string& text) { return IsDigit(text[text.starts_with('-')]); }
 
 std::size_t EndOfNumber(const std::string& text, std::size_t begin) {
@@ -37,6 +47,16 @@ std::string PadNumbers(const std::string& text, bool haveDecimals) {
   return padded;
 }
 
+// The rank of S, M, XL and others; 0 is M.
+std::optional<std::ptrdiff_t> ReadSize(const std::string& text) {
+  const std::ptrdiff_t letters = std::ssize(text);
+  if (text == "M") return 0;
+  if (text.find_first_not_of('X') + 1 != text.size()) return {};
+  return text.ends_with('L')   ? std::optional(letters)
+         : text.ends_with('S') ? std::optional(-letters)
+                               : std::nullopt;
+}
+
 // What is before the last digits of a constant, if they are no number but the beginning of codes: 44 of 4451,
 // unless others have as few digits, and 10 of 1011 beside 01 and 0111, as numbers have zeros for one width.
 std::optional<std::string> FindBeginning(const std::set<std::string>& texts, const std::string& constant) {
@@ -60,14 +80,17 @@ std::optional<std::string> FindBeginning(const std::set<std::string>& texts, con
 
 std::set<std::string> ReadFirstTexts(const ServerAddress& server, const std::string& table,
                                      const Text& column, const std::string& where) {
-  constexpr std::int64_t kCount = 1000;
   const Selection known = TableRows{table, where}.With({column});
-  const QJTable rows = AskRows(server, {.rows = known, .columns = {column}, .count = kCount});
-  std::set<std::string> texts;
-  const bool hasTexts = !rows.Columns().empty() && !rows.Columns()[0].IsNumeric();
-  for (std::size_t row = 0; hasTexts && row < rows.Rows(); ++row)
-    texts.emplace(TrimBlanks(rows.Columns()[0].TextAt(row)));
-  return texts;
+  return DifferentTexts(AskRows(server, {.rows = known, .columns = {column}, .count = kRead}));
+}
+
+std::set<std::string> ReadFirstResults(const ServerAddress& server, const Selection& rows,
+                                       const Text& calculation, const Text& variable) {
+  const Text count = variable + U"_count", program = variable + U" = " + calculation + U"; if missing(" +
+                                                     variable + U") then delete; " + count + U" + 1; if " +
+                                                     count + U" > " + FromAscii(std::to_string(kRead)) +
+                                                     U" then delete";
+  return DifferentTexts(Collect(*OpenScores(server, {rows, program, {}, {variable}})));
 }
 
 CsvColumnStatistics ReadAsFields(const std::set<std::string>& texts) {
@@ -125,12 +148,15 @@ std::string FindMisplaced(const std::set<std::string>& texts, const std::set<std
                           bool areSelected) {
   const Meaning limit = MeaningOf(constant).value_or(Meaning{});
   const bool isDate = limit.unit == kOfDates || IsYear(constant.substr(0, 4));
+  const auto limitingSize = texts.contains("XL") ? ReadSize(constant) : std::nullopt;
   const bool haveDecimals = HaveDecimals(texts);
   const std::optional<std::string> beginning = FindBeginning(texts, constant);
   const auto isMisplaced = [&](const std::string& text) {
     const auto accepts = [&](auto order) { return accepted[1 + (order > 0) - (order < 0)]; };
     const bool isAccepted = accepts(text.compare(constant));
     if (isAccepted != areSelected) return false;
+    if (const auto size = ReadSize(text); size && limitingSize)
+      return accepts(*size - *limitingSize) != isAccepted;
     const Meaning its = MeaningOf(text).value_or(Meaning{});
     if (isDate && its.unit == kOfDates && !IsYear(text.substr(0, 4))) return true;
     if (its.unit == kOfTimes) return accepts(its.value - limit.value) != isAccepted;

@@ -8,12 +8,16 @@
 
 #include "client/connection.h"
 #include "client/csv_column.h"
+#include "client/selection.h"
 
 namespace zolt {
 
 // The different texts in the first rows that have one, and meet a condition. Empty if the column has numbers.
 std::set<std::string> ReadFirstTexts(const ServerAddress& server, const std::string& table,
                                      const Text& column, const std::string& where = "");
+// The same for the results of a calculation, which is saved in this variable.
+std::set<std::string> ReadFirstResults(const ServerAddress& server, const Selection& rows,
+                                       const Text& calculation, const Text& variable);
 // What `load` would find in a column with these texts. Each counts once, since markers such as - are
 // repeated.
 CsvColumnStatistics ReadAsFields(const std::set<std::string>& texts);

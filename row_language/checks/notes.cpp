@@ -185,16 +185,21 @@ class NoteFinder {
   void NoteOrder(const Node& test, const Node& value, TextView written) {
     const KnownColumn* const column = text.ColumnOf(value);
     const TextView constant = WithoutQuotes(written);
-    if (!column || (!written.empty() && std::ranges::none_of(constant, IsAsciiDigit))) return;
+    const Text its = text.InClauses(value), name = column ? column->name : Text(),
+               calculated = column || its.empty() ? Text() : its.substr(1, its.size() - 2);
+    const bool isSize = !constant.empty() && constant.find_first_not_of(U"SMLX") == constant.npos,
+               isWord = !isSize && std::ranges::none_of(constant, IsAsciiDigit);
+    if (written.empty() ? !column : its.empty() || isWord) return;
     // The branches of a program may leave out words such as unknown.
-    const Text rows = text.Clause() || constant > U":" ? U"" : U"'0' <= " + text.InClauses(value) + U" < ':'";
+    const Text rows = text.Clause() || constant > U":" ? U"" : U"'0' <= " + its + U" < ':'";
     const bool changesAll = HasElse() && text.Source().purpose == Purpose::Update;
     std::array<bool, 3> accepted = AcceptedOrders(test, &value == test.arguments[1]);
     const auto negate = [&] { std::ranges::transform(accepted, accepted.begin(), std::logical_not()); };
     if (negated.contains(&test)) negate();
     for (const bool areSelected : {true, false}) {  // then others
       notes.push_back(
-          {Note::Order, U"", rows, areSelected || changesAll, column->name, Text(constant), accepted});
+          {Note::Order, calculated, rows, areSelected || changesAll, name, Text(constant), accepted});
+      notes.back().isOfChanges = !column;  // since all results must be calculated
       if (changesAll) negate();
     }
   }
