@@ -119,11 +119,13 @@ std::optional<std::string> DescribeComparison(const ServerAddress& server, const
   if (text.empty()) return {};
   const CsvColumnStatistics fields = ReadAsFields(texts);
   const bool areNumbers = fields.AreNumbers() && !fields.LoseZeros('.') && TextToNumber(constant);
+  std::string advice;
+  if (areNumbers)
+    advice = " To compare numbers, write " + constant + " without quotes.";
+  else if (!column.empty())
+    advice = AdviseOrder(server, rows.table, column, texts);
   return column + " has texts, so " + std::min(text, constant) + " comes before " + std::max(text, constant) +
-         '.' +
-         (areNumbers       ? " To compare numbers, write " + constant + " without quotes."
-          : column.empty() ? ""
-                           : AdviseOrder(server, rows.table, column, texts));
+         '.' + advice;
 }
 
 // Names a text of the column that `load` reads as a number, unlike codes. Returns nothing if there is none.

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
+#include <cstring>
 
 #include "client/rows.h"
 #include "host/api/formats.h"
@@ -21,40 +23,18 @@ std::set<std::string> DifferentTexts(const QJTable& rows) {
 }
 
 bool BeginsWithNumber(const std::string& text) { return IsDigit(text[text.starts_with('-')]); }
-
-std::size_t EndOfNumber(const std::string& text, std::size_t begin) {
-  return std::min(text.find_first_not_of("0123456789", begin), text.size());
-}
-
-// Whether there are decimals behind points, unlike in 1.9 and 1.10, or 1.9.0.
-bool HaveDecimals(const std::set<std::string>& texts) {
-  const CsvColumnStatistics fields = ReadAsFields(texts);
-  const auto isVersion = [](const std::string& text) { return std::ranges::count(text, '.') > 1; };
-  return fields.AreNumbers() ? !fields.LoseZeros('.') : std::ranges::none_of(texts, isVersion);
-}
+std::size_t CountDigits(const char* text) { return std::strspn(text, "0123456789"); }
 
 // Writes all whole numbers in the same width, so that texts sort as people read them: A-9 before A-20.
 std::string PadNumbers(const std::string& text, bool haveDecimals) {
   constexpr std::size_t kWidth = 40;
   std::string padded;
-  for (std::size_t i = 0; i < text.size();) {
-    const std::size_t length = EndOfNumber(text, i) - i;
-    const bool isWhole = length > 0 && !(haveDecimals && i > 0 && text[i - 1] == '.');
-    if (isWhole) padded.append(kWidth - std::min(length, kWidth), '0');
-    padded.append(text, i, std::max<std::size_t>(length, 1));
-    i += std::max<std::size_t>(length, 1);
+  for (char last = ' '; const char& each : text) {
+    if (!IsDigit(last) && !(haveDecimals && last == '.') && IsDigit(each))
+      padded.append(kWidth - std::min(CountDigits(&each), kWidth), '0');
+    padded += last = each;
   }
   return padded;
-}
-
-// The rank of S, M, XL and others; 0 is M.
-std::optional<std::ptrdiff_t> ReadSize(const std::string& text) {
-  const std::ptrdiff_t letters = std::ssize(text);
-  if (text == "M") return 0;
-  if (text.find_first_not_of('X') + 1 != text.size()) return {};
-  return text.ends_with('L')   ? std::optional(letters)
-         : text.ends_with('S') ? std::optional(-letters)
-                               : std::nullopt;
 }
 
 // What is before the last digits of a constant, if they are no number but the beginning of codes: 44 of 4451,
@@ -62,18 +42,17 @@ std::optional<std::ptrdiff_t> ReadSize(const std::string& text) {
 std::optional<std::string> FindBeginning(const std::set<std::string>& texts, const std::string& constant) {
   const std::size_t place = constant.find_last_not_of("0123456789") + 1;
   const std::string before = constant.substr(0, place);
-  const auto countDigits = [&](const std::string& text) {
-    const std::size_t end = EndOfNumber(text, place);
-    return end - std::min(text.find_first_not_of('0', place), end);
+  const auto readNumber = [&](const std::string& text) {  // without zeros
+    return std::to_string(std::strtoull(text.c_str() + place, nullptr, 10));
   };
   bool isNumber = place == constant.size();
-  std::set<std::size_t> padded;  // ends of numbers with leading zeros
+  std::set<std::size_t> widths;  // of numbers with zeros
   for (const std::string& text : texts) {
     if (!text.starts_with(before) || !IsDigit(text[place])) continue;
-    isNumber |= countDigits(text) <= countDigits(constant);
-    if (text[place] == '0' && IsDigit(text[place + 1])) padded.insert(EndOfNumber(text, place));
+    isNumber |= readNumber(text).size() <= readNumber(constant).size();
+    if (text[place] == '0' && IsDigit(text[place + 1])) widths.insert(CountDigits(text.c_str() + place));
   }
-  return isNumber && padded.size() < 2 ? std::nullopt : std::optional(before);
+  return isNumber && widths.size() < 2 ? std::nullopt : std::optional(before);
 }
 
 }  // namespace
@@ -86,10 +65,10 @@ std::set<std::string> ReadFirstTexts(const ServerAddress& server, const std::str
 
 std::set<std::string> ReadFirstResults(const ServerAddress& server, const Selection& rows,
                                        const Text& calculation, const Text& variable) {
-  const Text count = variable + U"_count", program = variable + U" = " + calculation + U"; if missing(" +
-                                                     variable + U") then delete; " + count + U" + 1; if " +
-                                                     count + U" > " + FromAscii(std::to_string(kRead)) +
-                                                     U" then delete";
+  const Text place = variable + U"_place", most = FromAscii(std::to_string(kRead));
+  Text program = variable + U" = " + calculation;
+  program += U"; if missing(" + variable + U") then delete";
+  program += U"; " + place + U" + 1; if " + place + U" > " + most + U" then delete";
   return DifferentTexts(Collect(*OpenScores(server, {rows, program, {}, {variable}})));
 }
 
@@ -146,17 +125,22 @@ bool MeansValueOf(const std::string& typed, const std::string& text) {
 std::string FindMisplaced(const std::set<std::string>& texts, const std::set<std::string>& selected,
                           const std::string& constant, const std::array<bool, 3>& accepted,
                           bool areSelected) {
+  constexpr std::array kSizes{"XXS", "XS", "S", "M", "L", "XL", "XXL"};
+  const auto findSize = [&](const std::string& text) { return std::ranges::find(kSizes, text); };
+  const bool areSizes = texts.contains("XL") && findSize(constant) != kSizes.end();
   const Meaning limit = MeaningOf(constant).value_or(Meaning{});
   const bool isDate = limit.unit == kOfDates || IsYear(constant.substr(0, 4));
-  const auto limitingSize = texts.contains("XL") ? ReadSize(constant) : std::nullopt;
-  const bool haveDecimals = HaveDecimals(texts);
+  const CsvColumnStatistics fields = ReadAsFields(texts);
+  const auto isVersion = [](const std::string& text) { return std::ranges::count(text, '.') > 1; };
+  const bool haveDecimals =  // unlike 1.9 and 1.10, or 1.9.0
+      fields.AreNumbers() ? !fields.LoseZeros('.') : std::ranges::none_of(texts, isVersion);
   const std::optional<std::string> beginning = FindBeginning(texts, constant);
   const auto isMisplaced = [&](const std::string& text) {
     const auto accepts = [&](auto order) { return accepted[1 + (order > 0) - (order < 0)]; };
     const bool isAccepted = accepts(text.compare(constant));
     if (isAccepted != areSelected) return false;
-    if (const auto size = ReadSize(text); size && limitingSize)
-      return accepts(*size - *limitingSize) != isAccepted;
+    if (areSizes && findSize(text) != kSizes.end())
+      return accepts(findSize(text) - findSize(constant)) != isAccepted;
     const Meaning its = MeaningOf(text).value_or(Meaning{});
     if (isDate && its.unit == kOfDates && !IsYear(text.substr(0, 4))) return true;
     if (its.unit == kOfTimes) return accepts(its.value - limit.value) != isAccepted;

@@ -394,6 +394,54 @@ TEST_F(RowNotes, TellThatNumbersHaveAnotherUnit) {
   }
 }
 
+// Rows aren't purged if texts sort otherwise than what they mean. But a constant may be their beginning.
+TEST_F(RowNotes, CompareTextsByWhatTheyMean) {
+  Run("printf 'frame,zip,trade,account,article,shelf,bike,firmware,leaflet,icd,size,hall,opens\n"
+      "0000160,01067,01,0800,0815,A-01,EB-5,1.2,1.5,E11.65,S,S,9:05\n"
+      "0004235,01067,0111,4400,1292,A-02,EB-30,1.9,1.5,E11.65,M,M,9:05\n"
+      "0004235,10115,10,4451,1292,A-12,EB-41,1.10,1.10,E11.2,L,L,10:00\n"
+      "0101017,80331,1011,5100,W-9,A-12,RO-9,2.0,2.0.1,E11.9,XL,T,17:30\n"
+      "0101017,80331,47,5100,W-12,B-07,RO-9,2.0,2.0.1,I10,XL,T,17:30\n' > " +
+      file + "; zolt load " + file + " rows --text frame,firmware,opens");
+  const std::tuple<std::string, std::string, std::string> kCases[] = {
+      {"frame < '1000'", "0004235 comes before 1000. To compare numbers, write 1000 without quotes.", ""},
+      {"frame < '0001000'", "", "1"},
+      {"frame < 1000", "", "1"},
+      {"zip < '6000'", "10115 comes before 6000. To compare numbers, write 6000 without quotes.", ""},
+      {"zip < '2'", "", "3"},
+      {"'10' <= zip < '20'", "", "1"},
+      {"'10' <= trade < '11'", "", "2"},
+      {"account >= '44' and account < '45'", "", "2"},
+      {"article < 'W-10'", "0815 comes before W-10.", ""},
+      {"article >= '1200'", "1200 comes before W-12.", ""},
+      {"article < '0900'", "", "1"},
+      {"shelf < 'A-3'", "A-12 comes before A-3.", ""},
+      {"shelf <= 'A-02'", "", "2"},
+      {"firmware < '1.2'", "1.10 comes before 1.2.", ""},
+      {"firmware < '2'", "", "3"},
+      {"leaflet < '1.5'", "1.10 comes before 1.5.", ""},
+      {"'E11.6' <= icd < 'E11.7'", "", "2"},
+      {"size > 'L'", "L comes before M.", ""},
+      {"size >= 'XL'", "", "2"},
+      {"hall > 'L'", "", "4"},
+      {"substr(bike, 4) > '30'", "30 comes before 5. To compare numbers, write 30 without quotes.", ""},
+      {"substr(bike, 4) > 30", "", "1"},
+      {"upper(bike) >= 'RO-9'", "", "2"},
+      {"substr(opens, 1, 2) >= '17'", "17 comes before 9:.", ""},
+      {"substr(opens, 1, 2) >= '17' and length(opens) = 5", "", "2"},
+  };
+  for (const auto& [clause, order, purged] : kCases) {
+    const std::string result =
+        Run("zolt copy rows --into t --replace 2>/dev/null; zolt purge-rows t --where \"" + clause + '"')
+            .text;
+    if (order.empty())
+      EXPECT_THAT(result, testing::StartsWith("t: " + purged + " row")) << clause;
+    else
+      EXPECT_THAT(result, testing::EndsWith(" has texts, so " + order + "\nNothing was changed.\n"))
+          << clause;
+  }
+}
+
 // Rows aren't changed because a text that means the same is written in another way.
 TEST_F(RowNotes, KnowTextsThatMeanTheSame) {
   const std::tuple<std::string, std::string, bool> kCases[] = {{"12:15", "12:15:00", true},
