@@ -30,8 +30,8 @@ std::string PadNumbers(const std::string& text, bool haveDecimals) {
   constexpr std::size_t kWidth = 40;
   std::string padded;
   for (char last = ' '; const char& each : text) {
-    if (!IsDigit(last) && !(haveDecimals && last == '.') && IsDigit(each))
-      padded.append(kWidth - std::min(CountDigits(&each), kWidth), '0');
+    const bool isWhole = !IsDigit(last) && last != ',' && !(haveDecimals && last == '.');
+    if (isWhole && IsDigit(each)) padded.append(kWidth - std::min(CountDigits(&each), kWidth), '0');
     padded += last = each;
   }
   return padded;
@@ -131,8 +131,10 @@ std::string FindMisplaced(const std::set<std::string>& texts, const std::set<std
   const Meaning limit = MeaningOf(constant).value_or(Meaning{});
   const bool isDate = limit.unit == kOfDates || IsYear(constant.substr(0, 4));
   const CsvColumnStatistics fields = ReadAsFields(texts);
-  const auto isVersion = [](const std::string& text) { return std::ranges::count(text, '.') > 1; };
-  const bool haveDecimals =  // unlike 1.9 and 1.10, or 1.9.0
+  const auto isVersion = [](const std::string& text) {
+    return text.starts_with('v') || std::ranges::count(text, '.') > 1;
+  };
+  const bool haveDecimals =  // unlike 1.9 and 1.10, 1.9.0, or v1.9
       fields.AreNumbers() ? !fields.LoseZeros('.') : std::ranges::none_of(texts, isVersion);
   const std::optional<std::string> beginning = FindBeginning(texts, constant);
   const auto isMisplaced = [&](const std::string& text) {

@@ -396,13 +396,14 @@ TEST_F(RowNotes, TellThatNumbersHaveAnotherUnit) {
 
 // Rows aren't purged if texts sort otherwise than what they mean. But a constant may be their beginning.
 TEST_F(RowNotes, CompareTextsByWhatTheyMean) {
-  Run("printf 'frame,zip,trade,account,article,shelf,bike,firmware,leaflet,icd,size,hall,opens\n"
-      "0000160,01067,01,0800,0815,A-01,EB-5,1.2,1.5,E11.65,S,S,9:05\n"
-      "0004235,01067,0111,4400,1292,A-02,EB-30,1.9,1.5,E11.65,M,M,9:05\n"
-      "0004235,10115,10,4451,1292,A-12,EB-41,1.10,1.10,E11.2,L,L,10:00\n"
-      "0101017,80331,1011,5100,W-9,A-12,RO-9,2.0,2.0.1,E11.9,XL,T,17:30\n"
-      "0101017,80331,47,5100,W-12,B-07,RO-9,2.0,2.0.1,I10,XL,T,17:30\n' > " +
-      file + "; zolt load " + file + " rows --text frame,firmware,opens");
+  Run("printf "
+      "'frame,zip,trade,account,article,shelf,bike,firmware,leaflet,icd,size,hall,opens,driver,litres\n"
+      "0000160,01067,01,0800,0815,A-01,EB-5,1.2,1.5,E11.65,S,S,9:05,v1.9,\"0,75\"\n"
+      "0004235,01067,0111,4400,1292,A-02,EB-30,1.9,1.5,E11.65,M,M,9:05,v1.9,\"0,75\"\n"
+      "0004235,10115,10,4451,1292,A-12,EB-41,1.10,1.10,E11.2,L,L,10:00,v1.10,\"0,375\"\n"
+      "0101017,80331,1011,5100,W-9,A-12,RO-9,2.0,2.0.1,E11.9,XL,T,17:30,v2.0,\"1,5\"\n"
+      "0101017,80331,47,5100,W-12,B-07,RO-9,2.0,2.0.1,I10,XL,T,17:30,v2.0,\"1,5\"\n' > " +
+      file + "; zolt load " + file + " rows --text frame,firmware,opens,litres");
   const std::tuple<std::string, std::string, std::string> kCases[] = {
       {"frame < '1000'", "0004235 comes before 1000. To compare numbers, write 1000 without quotes.", ""},
       {"frame < '0001000'", "", "1"},
@@ -420,6 +421,8 @@ TEST_F(RowNotes, CompareTextsByWhatTheyMean) {
       {"firmware < '1.2'", "1.10 comes before 1.2.", ""},
       {"firmware < '2'", "", "3"},
       {"leaflet < '1.5'", "1.10 comes before 1.5.", ""},
+      {"driver < 'v1.2'", "v1.10 comes before v1.2.", ""},
+      {"litres <= '0,75'", "", "3"},
       {"'E11.6' <= icd < 'E11.7'", "", "2"},
       {"size > 'L'", "L comes before M.", ""},
       {"size >= 'XL'", "", "2"},
