@@ -52,14 +52,14 @@ struct SourceText {
 // What may not be meant in a condition or program. Only the rows tell whether it matters.
 struct Note {
   enum Kind : std::uint8_t {
-    Missing,    // `sentence` is a value that isn't there, by which these rows meet the condition
-    SomeRows,   // applies if there are such rows
-    NoRow,      // applies if there are none
-    MostRows,   // applies if there are at least 20 times as many as in `others`
-    CutOff,     // like SomeRows, but the condition is refused
-    Order,      // applies if texts of `column` or `sentence` sort otherwise beside `constant` than they mean
-    Excluded,   // like NoRow, but only if the column has a text that means the same
-    Unread,     // like SomeRows, but only if `load` could read numbers in such texts of `column`
+    Missing,   // `sentence` is a value that isn't there, by which these rows meet the condition
+    SomeRows,  // applies if there are such rows
+    NoRow,     // applies if there are none
+    MostRows,  // applies if there are at least 20 times as many as in `others`
+    CutOff,    // like SomeRows, but the condition is refused
+    Order,     // applies if texts of `column` or `sentence` sort otherwise beside `constant` than they mean
+    Excluded,  // like NoRow, but only if the column has a text that means the same
+    Unread,    // like SomeRows, but only if `load` could read numbers in such texts of `column`
   };
 
   Kind kind;

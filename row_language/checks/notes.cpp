@@ -250,8 +250,7 @@ class NoteFinder {
     const Text in = column ? NameLiteral(column->name) : text.InClauses(value);
     const TextView name = text.Whole(value), digits = WithoutQuotes(written);
     const double number = TextToNumber(digits).value_or(0), size = std::abs(number);
-    const bool isRounded =
-        digits.ends_with(U'0');  // nobody writes the last zero, unless others have decimals
+    const bool isRounded = digits.ends_with(U'0');  // nobody writes the last zero of a decimal
     if (!(size > kTolerance) || text.HasDates(value)) return;
     if (IsShare(value)) {
       if (size >= (column ? kLeastShare : kLeastShare / 10))
@@ -279,7 +278,9 @@ class NoteFinder {
     if (isDate && text.IsConstant(*first)) return;
     const DateKind dates = std::max(text.DatesOf(*first), text.DatesOf(*second));
     const Node& number = isDate ? *second : text.SourceOf(other);
-    if (dates == DateKind::None || number.kind != Node::Number || !(std::abs(number.number) > 0)) return;
+    const bool isSince = dates == DateKind::Dates && !isDate && text.IsConstant(*second);  // a written date
+    if (dates == DateKind::None || isSince || number.kind != Node::Number || !(std::abs(number.number) > 0))
+      return;
     const Text in = isDate ? U'(' + text.InClauses(other) + U" - " + text.InClauses(*first) + U')'
                            : text.InClauses(duration);
     if (dates == DateKind::DateTimes)
