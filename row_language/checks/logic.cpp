@@ -128,6 +128,18 @@ void CheckOperator(const AnalyzedText& text, const Node& joined) {
   });
 }
 
+// if nights > 7 then ...; else if nights > 21 then ...
+void CheckElse(const AnalyzedText& text, const SourcePlace& otherwise, const SourcePlace& next) {
+  const bool isElseIf = otherwise.kind == SourcePlace::Branch && !otherwise.sense &&
+                        next.kind == SourcePlace::Branch && next.sense;
+  if (!isElseIf) return;
+  Limit before = ReadLimit(text, *otherwise.value);
+  for (bool& meets : before.meets) meets = !meets;
+  if (AreFixed(text, before, ReadLimit(text, *next.value), false))
+    throw Mistake(U"No row reaches ", text.Whole(*next.value), U", because ", text.Whole(*otherwise.value),
+                  U" comes first. Change their order.");
+}
+
 // (price and cost) > 3, select (price); when (price > 3)
 void CheckTruth(const AnalyzedText& text, const Node& test) {
   for (const auto& [truth, other] : BothOrders(test)) {
@@ -160,6 +172,8 @@ void CheckSwap(const AnalyzedText& text, const Statement& before, const Statemen
 void CheckLogic(const AnalyzedText& text) {
   const std::vector<Statement>& statements = text.Parsed().statements;
   for (std::size_t i = 1; i < statements.size(); ++i) CheckSwap(text, statements[i - 1], statements[i]);
+  const std::vector<SourcePlace>& places = text.Parsed().places;
+  for (std::size_t i = 1; i < places.size(); ++i) CheckElse(text, places[i - 1], places[i]);
   if (text.Clause()) CheckCondition(text, *text.Clause());
   for (const Statement& each : statements) {
     if (each.kind == Statement::JumpIf) CheckCondition(text, *each.value);

@@ -134,6 +134,16 @@ void CheckJoin(const AnalyzedText& text, const Node& node) {
     throw Mistake(U"\"||\" joins texts. Between conditions, write \"or\".");
 }
 
+// fee =+ 10, which sets it to 10
+void CheckPlus(const AnalyzedText& text, const Node& target, const Node& value) {
+  const auto [begin, end] = text.RangeOf(value);
+  const TextView whole = text.Written().substr(0, end), name = text.Whole(target);
+  if (begin == 0 || begin >= end || !whole.substr(begin - 1).starts_with(U"=+")) return;
+  throw Mistake(U"=+ doesn't add.",
+                Instead(Text(name) + U" = " + Text(name) + U' ' + Text(whole.substr(begin)),
+                        whole.substr(text.RangeOf(target).begin)));
+}
+
 // min(amount, 1,000), but not (100,200)
 void CheckSeparators(const AnalyzedText& text) {
   constexpr std::size_t kMost = 1000;  // characters, since regular expressions need much stack
@@ -213,6 +223,7 @@ void ExplainFailure(const AnalyzedText& text) {
 
 void CheckFunctions(const AnalyzedText& text) {
   CheckSeparators(text);
+  for (const auto& [target, value] : text.Assignments()) CheckPlus(text, *target, *value);
   for (const Node& node : text.Nodes()) {
     if (text.Source().purpose != Purpose::Objective) CheckStatistic(text, node);
     CheckDecimals(text, node);

@@ -146,6 +146,9 @@ TEST(Mistakes, OfOtherLanguagesAreExplained) {
       {U"price = price * 1,022",
        U"Write numbers without separators, and decimals with a point, unlike 1,022"},
       {U"price = 12,50", U"Write numbers without separators, and decimals with a point, unlike 12,50"},
+      {U"price=+10", U"=+ doesn't add. Write price = price +10 instead of price=+10."},
+      {U"if units > 3 then price =+ 2 * units; x = 1",
+       U"=+ doesn't add. Write price = price + 2 * units instead of price =+ 2 * units."},
       {U"half = price / 2; price = round(half, 2)",
        U"round() needs the unit, not the number of decimals. Write 0.01 instead of 2."},
       {U"digits = 1; x = round(price, digits)",
@@ -276,6 +279,10 @@ TEST(Mistakes, InLogicAreExplained) {
       {U"do while (region); region = ''; end",
        U"region is a text, not a condition. Write for example: region = 'yes'"},
       {U"label = region & product", U"product" + joined},
+      {U"if units > 7 then x = 1; else if units > 21 then x = 2",
+       U"No row reaches units > 21, because units > 7 comes first. Change their order."},
+      {U"if region = 'a' then x = 1; else if 5 <= units then x = 2; else if units = 9 then x = 3",
+       U"No row reaches units = 9, because 5 <= units comes first. Change their order."},
   };
   TestMistakes(kPrograms, Purpose::Program);
   const MistakeCase kUpdates[] = {
@@ -479,6 +486,10 @@ TEST(Mistakes, AreNotFoundInCorrectTexts) {
       U"total = sum(price, region); most = max(region, price)",
       U"do i = 1 to product; ok = i; end",
       U"n + region",
+      U"x = + 5; y=-5; x = (price=+5)",
+      U"if units > 21 then x = 1; else if units > 7 then x = 2; else if units <= 7 then x = 3",
+      U"if units > 7 then x = 1; else do; units = units * 9; if units > 7 then x = 2; end",
+      U"if units > 7 then x = 1; if units > 21 then x = 2",
   };
   for (const TextView program : kPrograms)
     EXPECT_EQ(ToUtf8(Mistake(program, Purpose::Program)), "") << ToUtf8(program);
