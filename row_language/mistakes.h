@@ -53,6 +53,7 @@ struct SourceText {
 struct Note {
   enum Kind : std::uint8_t {
     Missing,   // `sentence` is a value that isn't there, by which these rows meet the condition
+    Unmet,     // the same if they don't meet it
     SomeRows,  // applies if there are such rows
     NoRow,     // applies if there are none
     MostRows,  // applies if there are at least 20 times as many as in `others`

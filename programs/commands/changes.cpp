@@ -456,15 +456,20 @@ std::int64_t UpdateRows(const ServerAddress& server, const Selection& rows, Text
 }
 
 void AddUpdate(CLI::App& command, const ServerAddress& server) {
-  const auto rows = std::make_shared<TableRows>();
-  const auto program = std::make_shared<std::string>();
+  struct UpdatedRows : TableRows {
+    std::string program;
+    bool force = false;
+  };
+  const auto rows = std::make_shared<UpdatedRows>();
   AddRows(command, *rows);
-  command.add_option("program", *program, "Assignments to columns, such as 'price = price * 2'")->required();
-  command.callback([&command, &server, rows, program] {
+  command.add_option("program", rows->program, "Assignments to columns, such as 'price = price * 2'")
+      ->required();
+  command.add_flag("--force", rows->force, "Change the rows even if other ones may be meant");
+  command.callback([&command, &server, rows] {
     CheckClause(command, *rows);
-    const ParsedText written = ReadInput(server, rows->table, *program, Purpose::Update);
+    const ParsedText written = ReadInput(server, rows->table, rows->program, Purpose::Update);
     const Text read = CheckInput(written);
-    PrintNotes(server, rows->Selected(), written, UseOfRows::Update);
+    PrintNotes(server, rows->Selected(), written, rows->force ? UseOfRows::Read : UseOfRows::Update);
     const std::int64_t count = UpdateRows(server, rows->Selected(), read);
     PrintCount(rows->table, count, "updated");
   });

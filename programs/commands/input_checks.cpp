@@ -224,10 +224,11 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     const ParsedText written = ReadInput(server, table.front(), clause.front(), Purpose::Clause, {}, sources);
     const Text read = CheckInput(written);
     Replace(*command.get_option("--where"), {Encode(read)});
-    const UseOfRows use = action == "update"        ? UseOfRows::Update
-                          : action == "purge-rows"  ? UseOfRows::Purge
-                          : action == "delete-rows" ? UseOfRows::Delete
-                                                    : UseOfRows::Read;
+    const UseOfRows use = !WordsOf(command, "--force").empty() ? UseOfRows::Read
+                          : action == "update"                 ? UseOfRows::Update
+                          : action == "purge-rows"             ? UseOfRows::Purge
+                          : action == "delete-rows"            ? UseOfRows::Delete
+                                                               : UseOfRows::Read;
     for (const std::string& source : sources) PrintNotes(server, {source, read}, written, use);
     if (sources.empty() && action != "restore-rows") PrintNotes(server, {table.front(), read}, written, use);
   }

@@ -32,11 +32,16 @@ Text ReadClause(const ParsedText& written, const Text& clause) {
   return WithNumbers(ParsedText(std::move(source)));
 }
 
+// Selects those of the rows that also meet such a clause.
+Text SelectAmong(const Selection& rows, const ParsedText& written, const Text& clause) {
+  const Text where = ReadClause(written, clause);
+  return rows.where.empty() ? where : U'(' + where + U") and (" + rows.where + U')';
+}
+
 // The number of these rows that such a clause selects. It may look up other tables.
 std::int64_t CountRows(const ServerAddress& server, const Selection& rows, const ParsedText& written,
                        const Text& clause) {
-  Text where = ReadClause(written, clause);
-  if (!rows.where.empty()) where = U'(' + where + U") and (" + rows.where + U')';
+  const Text where = SelectAmong(rows, written, clause);
   if (written.Source().linked.empty()) return AskNumRows(server, {rows.table, where});
   const Selection all{.table = rows.table, .furtherTables = rows.furtherTables};
   const Text found = written.Source().OwnPrefix() + U"found";
@@ -51,10 +56,12 @@ std::map<Text, std::int64_t> CountMarked(const ServerAddress& server, const Sele
   source.text = written.MarkRows();
   source.purpose = Purpose::Program;
   std::vector<Text> variables;
+  Selection all{.table = rows.table, .where = rows.where, .furtherTables = rows.furtherTables};
   for (const Note& note : notes) {
-    if (note.isMarked) variables.push_back(note.rows);
+    if (!note.isMarked) continue;
+    variables.push_back(note.rows);
+    if (!note.any.empty()) all.where = SelectAmong(rows, written, note.any);  // which all of them have
   }
-  const Selection all{.table = rows.table, .where = rows.where, .furtherTables = rows.furtherTables};
   const ScopedTable made(
       server, AskScoredTable(server, {all, WithNumbers(ParsedText(std::move(source))), {}, variables}));
   std::map<Text, std::int64_t> counts;
@@ -145,12 +152,13 @@ std::optional<std::string> DescribeUnread(const ServerAddress& server, const std
 }
 
 std::string Describe(const Note& note, std::int64_t count) {
-  if (note.kind != Note::Missing) return Encode(note.sentence);
+  if (note.kind != Note::Missing && note.kind != Note::Unmet) return Encode(note.sentence);
   const programs::Lexer value(note.sentence);
   const bool isName = value.Peek().kind == programs::Token::End;  // calculations are shown in quotes
   return std::to_string(count) + " of the selected rows " + (count == 1 ? "has" : "have") + " no value in " +
          (isName ? Encode(value.Current().text) : '"' + Encode(note.sentence) + '"') +
-         ": missing values are less than all others.";
+         (note.kind == Note::Unmet ? ": missing values don't meet the condition."
+                                   : ": missing values are less than all others.");
 }
 
 // Tells that a condition such as 1 = 1 is the same for all rows. Refuses to change all of them or none.
@@ -164,17 +172,18 @@ void TellTruth(bool truth, const std::string& table, UseOfRows use) {
   throw std::runtime_error(sentence + " Nothing was changed." + (truth ? advice : ""));
 }
 
-[[noreturn]] void Refuse(const std::string& sentence, const Note& note, bool isOfClause) {
-  const auto write = [&](const char* why, Text clause) {
-    for (std::size_t at; (at = clause.find(programs::kLineBreak)) != clause.npos;)
-      clause.replace(at, 2, U"\n");
-    return why + std::string(", write: ") +
-           (isOfClause ? "--where " + ForShell(Encode(clause)) : Encode(clause));
-  };
-  const char *const out = isOfClause ? " To leave such rows out" : " If such rows don't meet the condition",
-                    *const in = isOfClause ? "\nTo change them, too" : "\nIf they do";
+[[noreturn]] void Refuse(const std::string& sentence, const Note& note, bool isOfClause, UseOfRows use) {
   std::string advice = "\nNothing was changed.";
-  if (!note.without.empty()) advice += write(out, note.without) + write(in, note.with);
+  const auto write = [&](const char* why, Text text) {
+    for (std::size_t at; (at = text.find(programs::kLineBreak)) != text.npos;) text.replace(at, 2, U"\n");
+    if (text.empty()) return;
+    advice +=
+        why + std::string(", write: ") + (isOfClause ? "--where " + ForShell(Encode(text)) : Encode(text));
+  };
+  write(" To leave such rows out", note.without);
+  write("\nTo change them, too", note.with);
+  if (use == UseOfRows::Update)
+    advice += std::string(note.without.empty() ? " " : "\n") + "To change the rows anyway, add --force.";
   throw std::runtime_error(sentence + advice);
 }
 
@@ -221,7 +230,7 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
           (isThere ? Encode(note.column) + " is written with other capitals, too." : Describe(note, count)) +
           *texts);
       if (note.kind == Note::CutOff && use != UseOfRows::Loaded) throw std::runtime_error(sentence);
-      if (refuses) Refuse(sentence, note, isOfClause);
+      if (refuses) Refuse(sentence, note, isOfClause, use);
       PrintInfo(sentence);
       told.insert(note.column);
     } catch (const RequestFailed&) {  // commands that only read work without notes

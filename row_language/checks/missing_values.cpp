@@ -8,11 +8,20 @@
 namespace zolt::programs {
 namespace {
 
+Text WithoutBlanks(TextView value) {
+  Text spelled = FoldCase(value);
+  std::erase(spelled, U' ');
+  return spelled;
+}
+
 class DoubtFinder {
  public:
   DoubtFinder(const AnalyzedText& itsText, std::vector<Note>& itsNotes) : text(itsText), notes(itsNotes) {
     for (const Node& node : text.Nodes()) {  // arguments first
       if (MayBeMissing(node)) mayBeMissing.insert(&node);
+      for (const std::size_t i : {0, 1}) {
+        if (FindsMissing(node, i)) treated.insert(WithoutBlanks(text.Whole(*node.arguments[i])));
+      }
     }
   }
 
@@ -23,6 +32,9 @@ class DoubtFinder {
       Visit(place);
     }
     CopyUntil(text.Written().size());
+    for (Note& note : notes) {
+      if (note.isMarked) note.any = doubtful;
+    }
     return marks == 0 ? Text() : WithOwnColumns();
   }
 
@@ -44,16 +56,22 @@ class DoubtFinder {
     });
   }
 
+  // Whether a test finds out whether its operand is missing: missing(x), x = ., x in (. 5)
+  bool FindsMissing(const Node& test, std::size_t operand) const {
+    const Node *const value = test.arguments[operand], *const other = test.arguments[1 - operand];
+    const auto isBlank = [](TextView constant) { return KindOfConstant(constant) == ConstantKind::Missing; };
+    if (!value || (!IsComparison(test) && !IsList(test))) return value && Is(test, Opcode::IsMissingNumber);
+    return other ? text.IsConstant(*other) && isBlank(text.Whole(text.SourceOf(*other)))
+                 : std::ranges::any_of(text.ElementsOf(test), isBlank);
+  }
+
   // Whether a comparison or list may have this truth because an operand is missing.
   bool MayDecide(const Node& test, std::size_t operand, std::optional<bool> sense, bool isElse) const {
     const Node *const value = test.arguments[operand], *const other = test.arguments[1 - operand];
-    const auto isBlank = [](TextView constant) { return KindOfConstant(constant) == ConstantKind::Missing; };
-    if (!value || !mayBeMissing.contains(value) || text.IsConstant(*value) ||
-        (other ? text.IsConstant(*other) && isBlank(text.Whole(text.SourceOf(*other)))
-               : std::ranges::any_of(text.ElementsOf(test), isBlank)))
+    if (!value || !mayBeMissing.contains(value) || text.IsConstant(*value) || FindsMissing(test, operand))
       return false;
-    // After `else`, nobody expects that x = 3 was true.
-    if ((IsList(test) || Is(test, Opcode::IsEqual)) && isElse && sense != true) return false;
+    // After `else`, nobody expects that x = 3 was true. But an update replaces values there.
+    if ((IsList(test) || Is(test, Opcode::IsEqual)) && isElse && sense != true && !isUpdate) return false;
     // Where groups begin, as in region ~= last, one may have no value.
     if (Is(test, Opcode::IsUnequal) && (IsKept(*value) || IsKept(*other))) return false;
     if (!sense) return true;
@@ -62,14 +80,16 @@ class DoubtFinder {
   }
 
   // Adds notes for rows in which a condition has this truth, but not if the comparisons that missing values
-  // decide are left out. Without a truth, also for those that change the result of a calculation.
-  void Visit(const Node& condition, std::optional<bool> truth) {
+  // decide are left out. Without a truth, also for those that change the result of a calculation. `advice` is
+  // for a program that leaves out such rows, with # in place of a condition.
+  void Visit(const Node& condition, std::optional<bool> truth, Text advice = {}) {
     deciding.clear();
     without.clear();
-    with.clear();
     mayAdvise = true;
     const TextView whole = text.Whole(condition);
-    if (!text.Clause() && whole.find(U';') != whole.npos) return;  // select (x); when (5)
+    const bool isOfValue = !text.Clause() && whole.find(U';') != whole.npos;  // select (x); when (5)
+    if (isOfValue && truth != false) return;
+    if (isOfValue) advice = U"if # then; else select";
     // With the truth that it needs, if it needs one.
     using Part = std::pair<const Node*, std::optional<bool>>;
     for (std::vector<Part> left{{&condition, truth}}; !left.empty();) {
@@ -97,20 +117,29 @@ class DoubtFinder {
         Add(node, sense, node, nullptr);
       }
     }
-    const Text certain = text.Replace(condition, without), more = text.Replace(condition, with);
-    const auto compare = [&](TextView how) { return U'(' + Text(whole) + Text(how) + certain + U')'; };
+    const Text met(isOfValue ? U"0" : whole),
+        certain(isOfValue ? U"1" : WithoutParentheses(text.Replace(condition, without)));
+    const auto compare = [&](const QJChar* how) {
+      return U"((" + met + U") " + how + U" (" + certain + U"))";
+    };
+    const bool isSingle = isOfValue || (deciding.size() == 1 && without.contains(&condition));
     for (const auto& [name, isKept] : deciding) {
-      const Text isMissing = U"missing(" + name + U") and ", doubt = compare(U") and not (");
-      Note note{Note::Missing, name, isMissing + doubt, true};
-      if (mayAdvise) note.without = WithoutParentheses(certain), note.with = WithoutParentheses(more);
+      const Text isMissing = U"missing(" + name + U')',
+                 mayCount = isMissing + (isKept ? U" and " + own + U"row > 1 and " : U" and ");
+      Note note{Note::Missing, name, isMissing + U" and " + compare(U"and not"), true};
+      if (mayAdvise) note.without = certain;
       if (text.Clause()) {
-        if (deciding.size() > 1) note.any = doubt;  // the same for several notes
+        if (mayAdvise && isSingle && !areBoth) note.with = met + U" or " + isMissing;
+        if (deciding.size() > 1) note.any = compare(U"and not");  // the same for several notes
         notes.push_back(std::move(note));
         continue;
       }
-      const Text mayCount = isMissing + (isKept ? own + U"row > 1 and " : U"");
-      if (truth != false) Mark(std::move(note), mayCount + compare(U") > ("));
-      if (truth != true) Mark({Note::Missing, name, U""}, mayCount + compare(U") < ("));
+      if (truth != false) Mark(note, mayCount + compare(U">"));
+      if (isUpdate) note.kind = Note::Unmet;
+      note.without = isSingle || mayAdvise ? advice : U"";
+      if (const std::size_t place = note.without.find(U'#'); place != Text::npos)
+        note.without.replace(place, 1, isSingle ? isMissing : certain);
+      if (truth != true) Mark(std::move(note), mayCount + compare(U"<"));
     }
   }
 
@@ -120,56 +149,46 @@ class DoubtFinder {
     if (sense == true && part.kind == Node::And && value.isShared) return;  // 1 <= price <= 5
     const Text converted = value.isText && other && !other->isText ? U" + 0" : U"",
                name = Text(text.Whole(value)) + converted, isMissing = U"missing(" + name + U')',
-               inner(text.Whole(part));
+               column = usesOthers ? Text() : text.InClauses(value);
+    if (name.empty()) return;  // select (price / 2)
     deciding.emplace(name, IsKept(value));
-    Text& certain = without.try_emplace(&part, inner).first->second;
+    doubtful += column.empty() ? U" or 1" : U" or missing(" + column + converted + U')';
+    areBoth = mayBeMissing.contains(other);  // and then equal
+    Text& certain = without.try_emplace(&part, text.Whole(part)).first->second;
     mayAdvise = mayAdvise && sense && part.kind != Node::And;  // a < b < 5 has other parts
-    if (!sense) {                                              // has the opposite truth if it doesn't count
-      certain = U'(' + certain + U") ~= " + isMissing;
-      return;
-    }
-    // If both values are missing, they are equal.
-    const auto accepts = [&](std::size_t order) { return AcceptedOrders(test, 0)[order] == *sense; };
-    const std::size_t less = &value == test.arguments[0] ? 0 : 2;
-    const bool areBoth = other && mayBeMissing.contains(other) && accepts(less) != accepts(1);
-    const Text alone = areBoth ? U'(' + isMissing + (accepts(1) ? U" and missing(" : U" and not missing(") +
-                                     Text(text.Whole(*other)) + U"))"
-                               : isMissing;
-    const bool isNeeded = *sense != (part.kind == Node::Not);
-    certain += (isNeeded ? U" and not " : U" or ") + isMissing;
-    with.try_emplace(&part, inner).first->second += (isNeeded ? U" or " : U" and not ") + alone;
+    certain = !sense ? U'(' + certain + U") ~= " + isMissing   // has the opposite truth if it doesn't count
+                     : certain + (*sense != (part.kind == Node::Not) ? U" and not " : U" or ") + isMissing;
   }
 
   void Visit(const SourcePlace& place) {
-    constexpr std::size_t kMostBefore = 50;  // conditions of a `select`
     const bool isWhen = place.kind == SourcePlace::When;
     if (isWhen || place.kind == SourcePlace::Branch) made += U" do; ";
     if (place.kind == SourcePlace::BranchEnd) made += U"; end; ";
     if (place.kind == SourcePlace::Select) selects.emplace_back();
     if (place.kind == SourcePlace::SelectEnd) selects.pop_back();
     if (isWhen) {
-      for (const Node* const before : selects.back()) Visit(*before, false);
+      for (const Node* const before : selects.back())
+        Visit(*before, false, place.value ? U"when (#); when" : U"when (#); otherwise");
     }
     if (!place.value) return;
-    if (isWhen && selects.back().size() < kMostBefore) selects.back().push_back(place.value);
+    if (isWhen && selects.back().size() < kMost) selects.back().push_back(place.value);
     const bool isAssigned = place.kind == SourcePlace::Assignment;
     if (isAssigned) MarkCut(*place.target, *place.value);
-    if (!isAssigned || IsTruth(*place.value)) Visit(*place.value, place.sense);
+    if (!isAssigned || IsTruth(*place.value))
+      Visit(*place.value, place.sense, place.kind == SourcePlace::Branch ? U"else if # then; else" : U"");
     if (isAssigned && HasPart(*place.value, IsTruth))
       Visit(*place.value, IsTruth(*place.value) ? std::optional(false) : std::nullopt);
   }
 
   // Adds a note of a program, and marks its rows there. Several places may have the same one.
   void Mark(Note note, const Text& doubt) {
-    constexpr int kMostMarks = 50;  // longer programs have been generated
-    note.isHarmful &= text.Source().purpose == Purpose::Update && !IsTested(note.sentence);
-    if (!note.isHarmful) note.without = note.with = {};
+    if (isUpdate && treated.contains(WithoutBlanks(note.sentence))) return;
+    if (!isUpdate) note.without = {};
     auto same = std::ranges::find_if(notes, [&](const Note& each) {
-      return each.kind == note.kind && each.sentence == note.sentence && each.isHarmful == note.isHarmful &&
-             each.without == note.without;
+      return each.kind == note.kind && each.sentence == note.sentence && each.without == note.without;
     });
     if (same == notes.end()) {
-      if (marks == kMostMarks) return;
+      if (marks == kMost) return;
       note.rows = own + U"mark" + FromAscii(std::to_string(marks++));
       note.isMarked = true;
       same = notes.insert(notes.end(), std::move(note));
@@ -180,26 +199,16 @@ class DoubtFinder {
   // length t $5; t = region || id
   void MarkCut(const Node& target, const Node& value) {
     const Symbol* const variable = target.symbol;
-    const bool mayBeCut = variable && !variable->isInput && variable->isDeclared && target.isText &&
-                          value.isText && TextLength(value) > variable->length;
-    if (!mayBeCut) return;
+    if (!variable || variable->isInput || !variable->isDeclared || !target.isText || !value.isText ||
+        TextLength(value) <= variable->length)
+      return;
     const Text cut = own + variable->name, whole(text.Whole(value));
     lengths += U"length " + NameLiteral(cut) + U" $" + FromAscii(std::to_string(variable->length)) + U"; ";
     made += NameLiteral(cut) + U" = " + whole + U"; ";
+    doubtful += U" or 1";
     Mark({Note::SomeRows,
           U"Some texts are too long for \"" + variable->name + U"\". Declare a larger length.", U"", true},
          NameLiteral(cut) + U" ~= (" + whole + U')');
-  }
-
-  // Whether a program treats rows without this value in another place, as after `when (missing(x))`.
-  bool IsTested(const Text& name) const {
-    Text all = FoldCase(text.Written()), value = FoldCase(name);
-    std::erase(all, U' ');
-    std::erase(value, U' ');
-    const std::size_t dot = all.find(value + U"=.");  // not x = .5 and the assignment x = .
-    const bool isCompared =
-        dot != all.npos && TextView(U"0123456789;\0", 12).find(all[dot + value.size() + 2]) == TextView::npos;
-    return isCompared || all.find(U"missing(" + value + U')') != all.npos;
   }
 
   void CopyUntil(std::size_t end) {
@@ -208,15 +217,17 @@ class DoubtFinder {
   }
 
   // The program with variables in place of the columns that it assigns, since only updates can change these.
-  // It returns the marked rows, and no others.
+  // It returns the marked rows, but not those in which an update changes nothing.
   Text WithOwnColumns() const {
     const Text rows = own + U"row";
-    Text all = made.find(rows) == made.npos ? lengths : lengths + rows + U" + 1; ";
+    Text all = made.find(rows) == made.npos ? lengths : lengths + rows + U" + 1; ", isSame = U"1";
     std::set<Text> assigned;
     for (const Symbol& each : text.Parsed().symbols.InOrder()) {
       if (!each.isInput || !each.isAssigned) continue;
       assigned.insert(FoldCase(each.name));
-      all += NameLiteral(own + each.name) + U" = " + NameLiteral(each.name) + U"; ";
+      const Text copy = NameLiteral(own + each.name), column = NameLiteral(each.name);
+      all += copy + U" = " + column + U"; ";
+      isSame += U" and " + copy + U" = " + column;
     }
     std::size_t done = 0;
     bool begins = true;
@@ -232,20 +243,26 @@ class DoubtFinder {
       all += isColumn ? NameLiteral(own + word.text) : word.Is("delete") ? Text(U"return") : Text();
       done = word.end;
     }
-    return all.append(made, done);
+    all.append(made, done);
+    return isUpdate && !usesOthers ? all + U"; if " + isSame + U" then __zolt_output = 0;" : all;
   }
 
+  static constexpr std::size_t kMost = 50;  // marks, or conditions; longer programs have been generated
   const AnalyzedText& text;
   std::vector<Note>& notes;
   std::unordered_set<const Node*> mayBeMissing;
+  std::set<Text> treated;         // values for whose absence the program has a test
   std::map<Text, bool> deciding;  // values that decide the last condition, and whether they are kept
-  bool mayAdvise = true;
-  AnalyzedText::Replacements without, with;  // comparisons that leave out missing values, or accept them
+  bool mayAdvise = true, areBoth = false;
+  AnalyzedText::Replacements without;  // comparisons that leave out missing values
   const Text own = text.Source().OwnPrefix();
+  const bool isUpdate = text.Source().purpose == Purpose::Update,
+             usesOthers = !text.Source().linked.empty() || UsesOtherRows(text.Source(), {});  // rows
   Text made;                                      // the program, with statements that mark rows
   Text lengths;                                   // of variables for that
   std::size_t copied = 0;                         // end of the source in it
-  int marks = 0;                                  // number of variables for that
+  std::size_t marks = 0;                          // number of variables for that
+  Text doubtful = U"0";                           // a clause for all rows that may be marked
   std::vector<std::vector<const Node*>> selects;  // conditions of statements that aren't complete
 };
 

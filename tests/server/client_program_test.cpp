@@ -2118,7 +2118,8 @@ TEST_F(ClientProgram, TellsThatMissingValuesMeetAConditionBeforeRowsAreLost) {
       refusal = note +
                 "Nothing was changed. To leave such rows out, write: --where 'n < 5 and not "
                 "missing(n)'\nTo change them, too, write: --where 'n < 5 or missing(n)'\n";
-  EXPECT_EQ(Run("zolt update t \"town = 'Bern'\" --where 'n < 5'").text, refusal);
+  EXPECT_EQ(Run("zolt update t \"town = 'Bern'\" --where 'n < 5'").text,
+            refusal + "To change the rows anyway, add --force.\n");
   EXPECT_EQ(Run("zolt columns t 'few = n < 5'").text, note + "t: 2 rows, 3 columns.\n");
   const std::string derive =
       "zolt derive t \"if n < 5 then less = lookup('t', 'town', 'town', town) = town\"";
@@ -2580,7 +2581,7 @@ TEST_F(ClientProgram, KeepsTheSignOfPercentages) {
   EXPECT_EQ(Run("zolt count t" + where).text, note + "6\n");
   for (const std::string& change :
        {"purge-rows t" + where, "update t 'n = 1'" + where, std::string("update t 'share = 5'")})
-    EXPECT_EQ(Run("zolt " + change).text, note + "Nothing was changed.\n");
+    EXPECT_THAT(Run("zolt " + change).text, testing::StartsWith(note + "Nothing was changed."));
   Run("printf 'n,share\n1,150%%\n2,1%%\n' > " + other + "; zolt load " + other + " growth");
   EXPECT_EQ(Run("zolt count growth --where 'share > 1.2'").text, "1\n");
   EXPECT_EQ(Run("zolt update growth 'share = 2' --where 'share > 1.8'").exitCode, 0);  // a correct limit

@@ -109,8 +109,10 @@ TEST_F(RowNotes, TellTextsThatAreTooLong) {
   EXPECT_EQ(derive("5"), "few\n1\n1\n1\n1\n1\n");
   EXPECT_EQ(derive("4"),
             "Some texts are too long for \"all\". Declare a larger length.\nfew\n1\n1\n1\n1\n1\n");
-  EXPECT_EQ(Run("zolt update t 'length all $12; retain all; all = trim(all) || region; region = all'").text,
-            "Some texts are too long for \"all\". Declare a larger length.\nNothing was changed.\n");
+  EXPECT_EQ(
+      Run("zolt update t 'length all $12; retain all; all = trim(all) || region; region = all'").text,
+      "Some texts are too long for \"all\". Declare a larger length.\nNothing was changed. To change the "
+      "rows anyway, add --force.\n");
 }
 
 TEST_F(RowNotes, LoopsOverLongTextsAreRun) {
@@ -142,7 +144,18 @@ TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
       {"'array a{2} price units; do i = 1 to 2; a{i} = a{i + 1}; end'", false},
       {"'part = id / units; if units = 1 then id = .; else id = part'", false},
       {"'if price / units < 1 then id = 9; else id = 8'", false},
-      {"'if price / units >= 1 then id = 9; else id = 8'", true},
+      {"'if price / units >= 1 then id = 9; else id = 8'", false},
+      {"'if price >= 3 then id = 9; else id = 3'", true},  // as before in the row without a price
+      {"'if price >= 3 then id = 9; else if price >= 2 then id = 8; else id = 7'", false},
+      {"'if price > 3 then return; id = 9'", false},
+      {"'id = price > 3'", false},
+      {"\"if region = 'East' then region = 'E'; else region = 'W'\"", false},
+      {"\"if region = 'East' then region = 'E'; else if region = 'West' then region = 'W'\"", true},
+      {"\"if region = 'East' then id = 9; else id = 8\" --where 'not missing(region)'", true},
+      {"\"if missing(region) then id = 7; else if region = 'East' then id = 9; else id = 8\"", true},
+      {"\"select (region); when ('East') id = 9; otherwise id = 8; end\"", false},
+      {"\"select (region); when ('East') id = 9; when ('') id = 7; otherwise id = 8; end\"", true},
+      {"'if price < 3 then id = 9; else id = 8' --force", true},
       {"'part = id / units; if units in (0 .) then id = .; else id = part'", true},
       {"'units = log(units)' --where 'id > 2 and not missing(log(units))'", true},
       {"'units = 8 / units' --where 'missing(units)'", true},
@@ -182,7 +195,8 @@ TEST_F(RowNotes, RowsAreOnlyChangedIfACalculationHasAResult) {
         answer.text,
         "2 of the selected rows have no value in \"rank + 0\": missing values are less than all others.\n"
         "Nothing was changed. To leave such rows out, write: --where 'rank + 0 <= 2 and not missing(rank + "
-        "0)'\nTo change them, too, write: --where 'rank + 0 <= 2 or missing(rank + 0)'\n")
+        "0)'\nTo change them, too, write: --where 'rank + 0 <= 2 or missing(rank + 0)'\n" +
+            std::string(command.front() == 'u' ? "To change the rows anyway, add --force.\n" : ""))
         << command;
     EXPECT_EQ(answer.exitCode, 1);
   }
@@ -205,6 +219,43 @@ TEST_F(RowNotes, RowsAreOnlyChangedIfACalculationHasAResult) {
   EXPECT_EQ(Run("zolt delete-rows t --where 'abs(price - 5) < 4'").text,  // which can be restored
             "1 of the selected rows has no value in \"abs(price - 5)\": missing values are less than all "
             "others.\nt: 3 rows deleted.\n");
+}
+
+// The advice leaves the rows as they are. With --force, they are changed like others.
+TEST_F(RowNotes, RowsWithoutAValueAreOnlyChangedLikeOthersByForce) {
+  const std::string set = "zolt copy t --into u --replace 2>/dev/null; zolt update u ",
+                    show = "; zolt rows u id --csv | tail -n +2 | tr '\\n' ' '";
+  const struct {
+    std::string program, replaced, advice, left, forced;
+  } kCases[] = {
+      {"if price >= 3 then id = 9; else id = 8", "else", "else if missing(price) then; else", "8 9 3 8 9 ",
+       "8 9 8 8 9 "},
+      {"if price > 3 then id = 9; else if price > 2 then id = 8; else id = 7", "else",
+       "else if missing(price) then; else", "7 9 3 7 9 ", "7 9 7 7 9 "},
+      {"if price > 3 and id > 1 then id = 9; else id = 8", "else",
+       "else if (price > 3 or missing(price)) and (id > 1 or missing(id)) then; else", "8 9 3 8 9 ",
+       "8 9 8 8 9 "},
+      {"select; when (price >= 3) id = 9; otherwise id = 8; end", "otherwise",
+       "when (missing(price)); otherwise", "8 9 3 8 9 ", "8 9 8 8 9 "},
+      {"select (price); when (2) id = 9; otherwise id = 8; end", "select",
+       "if missing(price) then; else select", "9 8 3 9 8 ", "9 8 8 9 8 "},
+      {"if price < 3 then id = 9", "price < 3", "price < 3 and not missing(price)", "9 2 3 9 5 ",
+       "9 2 9 9 5 "},
+  };
+  for (const auto& [program, replaced, advice, left, forced] : kCases) {
+    EXPECT_THAT(Run(set + "'" + program + "'").text,
+                testing::EndsWith("\nNothing was changed. To leave such rows out, write: " + advice +
+                                  "\nTo change the rows anyway, add --force.\n"));
+    std::string better = program;
+    better.replace(program.find(replaced), replaced.size(), advice);
+    EXPECT_EQ(Run(set + "'" + better + "'" + show).text, "u: 5 rows updated.\n" + left) << better;
+    EXPECT_THAT(Run(set + "--force '" + program + "'" + show).text,
+                testing::EndsWith("\nu: 5 rows updated.\n" + forced));
+  }
+  EXPECT_THAT(Run("zolt update t --force 'id = 9' --where 'price < 3'").text,
+              testing::EndsWith(" less than all others.\nt: 3 rows updated.\n"));
+  EXPECT_EQ(Run("zolt update t --force 'id = 9' --where 'pric < 3'").text,
+            "There is no column pric. Did you mean price?\n");
 }
 
 // What may not be meant is only told, but rows aren't lost for it.
@@ -277,8 +328,10 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
     EXPECT_THAT(purged.text, testing::StartsWith(told)) << clause;
     EXPECT_EQ(purged.text.find("\nNothing was changed.") != std::string::npos, isHarmful) << clause;
   }
-  EXPECT_EQ(Run("zolt update rows 'day = day + 14'").text,
-            "Beside times, numbers are seconds. For days, write: 14 * 86400\nNothing was changed.\n");
+  EXPECT_EQ(
+      Run("zolt update rows 'day = day + 14'").text,
+      "Beside times, numbers are seconds. For days, write: 14 * 86400\nNothing was changed. To change the "
+      "rows anyway, add --force.\n");
   EXPECT_EQ(Run("zolt update rows 'day = day + 60'").text, "rows: 3 rows updated.\n");  // a minute
 }
 
@@ -333,7 +386,8 @@ TEST_F(RowNotes, TellThatTextsHaveAnotherOrder) {
     EXPECT_EQ(std::ranges::count(told, '\n'), note.empty() ? 1 : 2) << clause << told;
   }
   EXPECT_EQ(Run("zolt update t \"if key >= 'A-20' then zip = 'new'; else zip = 'old'\"").text,
-            "key has texts, so A-20 comes before A-9.\nNothing was changed.\n");
+            "key has texts, so A-20 comes before A-9.\nNothing was changed. To change the rows anyway, add "
+            "--force.\n");
   // Only the last row differs.
   Run("(echo opens; yes 10:15 | head -1500; echo 9:05) > " + file + "; zolt load " + file + " t --replace");
   EXPECT_EQ(Run("zolt purge-rows t --where \"opens > '12:00'\"").text,
@@ -544,6 +598,8 @@ TEST_F(RowNotes, UpdatesKeepValuesOnPreviousServers) {
       {"'price = price / units' --where 'units > 0'", "t: 3 rows updated."},
       {"'price = 3' --where 'id = 1 or id = 3'", "t: 2 rows updated."},  // has no inverse
       {"'price = .; region = \"\"' --where 'inverse > 0'", "t: 2 rows updated."},
+      {"'if price > 3 then units = 1; else units = 2' --force",
+       "2 of the selected rows have no value in price"},
   };
   for (const auto& [change, result] : cases) {
     const std::string before = Run("zolt rows t --csv").text;
