@@ -63,22 +63,24 @@ class TreePruner {
   // Information in bits that a split gives about the classes of its rows.
   static double Information(const GrownNode& node) { return node.rows * node.gain; }
 
-  // Information that the best split of a node gives with a probability of 5 % if no input is related to the
-  // target. Each bit halves the probability that a certain split gives so much, but any input could do so by
-  // any of its splits. Small nodes have few of many texts, so that all their divisions are tried.
+  // Information that the best split of a node hardly gives if no input is related to the target. Each bit
+  // halves the probability that a certain split gives so much, but any input could do so by any of its
+  // splits.
   double InformationByChance(const GrownNode& node) const {
     constexpr double kProbability = 0.05;
     const TreeColumn& column = design.columns[static_cast<std::size_t>(node.column)];
-    const auto levels = static_cast<double>(column.Levels()), some = std::min(levels, double{kMostForPairs});
-    const double splits = column.isNominal ? std::exp2(some - 1) - 1 : levels - 1;
-    return std::log2(splits * static_cast<double>(design.columns.size() - 1) / kProbability);
+    const auto levels = static_cast<double>(column.Levels());
+    // Small nodes have few of many texts, so that all their divisions are tried. Neighbouring splits of
+    // numbers are so similar that they count at most as often as there are rows.
+    const double splits = column.isNominal
+                              ? (std::exp2(std::min(levels, double{kMostForPairs}) - 1) - 1) / kProbability
+                              : std::min((levels - 1) / kProbability, nodes.front().rows);
+    return std::log2(splits * static_cast<double>(design.columns.size() - 1));
   }
 
   // Removes splits that may be due to chance. Only what clear splits leave unexplained can be due to chance,
-  // so the others need less information if that is little, but not much less: a few rows may have a wrong
-  // class. Never prunes the root.
+  // so the others need less information if that is little. Never prunes the root.
   void PruneByGain() {
-    constexpr double kLeastShare = 0.35;
     const GrownNode& root = nodes.front();
     double all = TimesLog(root.rows), explained = 0;
     for (const double share : root.shares) all -= TimesLog(share * root.rows);
@@ -86,9 +88,10 @@ class TreePruner {
       const bool isClear = !node.children.empty() && Information(node) >= InformationByChance(node);
       if (isClear) explained += Information(node);
     }
-    const double share = std::max(1 - explained / all, kLeastShare);
-    DropSplits(1,
-               [&](const GrownNode& node) { return Information(node) < share * InformationByChance(node); });
+    const double unexplained = 1 - explained / all;
+    DropSplits(1, [&](const GrownNode& node) {
+      return Information(node) < unexplained * InformationByChance(node);
+    });
   }
 
   static double SquaresOf(const GrownNode& node) { return IsMissing(node.squares) ? 0 : node.squares; }
