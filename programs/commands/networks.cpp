@@ -30,8 +30,6 @@
 namespace zolt {
 namespace {
 
-constexpr double kStronger = 10;  // factor of the penalty for noisy classes
-
 struct NetworkOptions : TableRows {
   std::vector<std::string> model, nominal;
   std::vector<Text> inputs;
@@ -42,7 +40,6 @@ struct NetworkOptions : TableRows {
   double seed = 1, penalty = kMissing, tolerance = 0;
   Scaling scaling = Scaling::ToUnits;  // of inputs
   bool wantsProgram = false;
-  bool mayWeaken = false;  // the penalty, if the classes have little noise
 
   using IsNumber = std::function<bool(const Text& input)>;  // whether an input isn't categorical
 
@@ -205,22 +202,24 @@ void NetworkOptions::Complete(const ServerAddress& server) {
   if (start.empty()) DropConstants(server, isNumber);  // a saved network needs all of its inputs
   const bool hasClasses = !std::ranges::all_of(inputs, isNumber);
   const TargetValues values = AskTargetValues(server, *this, formula.target);
-  ScaleInputs(server, isNumber);
+  // A network must be able to learn from few rows, too.
+  constexpr double kMostPenalty = 1.5, kRowsForOne = 100;
   const auto rows = static_cast<double>(AskNumRows(server, Rows()));
   if (IsMissing(penalty)) {
-    // A network must be able to learn from few rows, too.
-    constexpr double kMostPenalty = 1.5, kRowsForOne = 100;
     penalty = std::min(kMostPenalty, rows / kRowsForOne);
-    // Class inputs, and numbers with outliers, vary more than those between -1 and 1, so that smaller weights
-    // suffice to learn the noise of classes by heart.
-    mayWeaken = (values.areTexts || isClass(formula.target)) && (hasClasses || scaling != Scaling::ToUnits);
-    if (mayWeaken) penalty *= kStronger;
+    // With class inputs, it would otherwise learn the noise of a class target by heart. The more classes, the
+    // fewer rows each has to outweigh the penalty.
+    constexpr double kForClasses = 20;
+    const bool mayLearnNoise = hasClasses && (values.areTexts || isClass(formula.target));
+    if (mayLearnNoise)
+      penalty *= std::max(kForClasses / std::max(static_cast<double>(values.distinct), 2.0), 1.0);
   }
   // Large networks have lower errors on new rows if training ends before the weights fit every row. But small
   // ones, and those with class inputs, make little progress at first.
   constexpr std::int32_t kLargeLayer = 100;
   const bool startsSlowly = hasClasses || std::ranges::min(hidden) < kLargeLayer;
   tolerance = startsSlowly ? 1e-5 : std::min(1e-3, 1 / std::max(rows, 1.0));
+  ScaleInputs(server, isNumber);
   // All steps of the training need the same initial weights.
   if (seed <= 0) seed = 1.0 + std::random_device()();
   if (isClass(formula.target) || values.areTexts || !values.MayBeClasses()) return;
@@ -279,29 +278,11 @@ std::string TextIn(const QJTable& score, std::size_t row, std::size_t column) {
   return std::string(score.Columns()[column].TextAt(row));
 }
 
-// Computes the error in the training rows, which is in the last row of the result.
-QJTable AskScore(const ServerAddress& server, const NetworkOptions& options, const ScopedTable& made) {
+// Computes the error in the training rows, and reports the number of rows without a prediction.
+QJTable AskError(const ServerAddress& server, const NetworkOptions& options, const ScopedTable& made) {
   NetworkRequest request{.weight = Decode(options.weight), .model = made.Name()};
   request.parameters.neuralFlags = ANNParms::kScore;
-  return TableNamed(AskNetwork(server, options.Rows(), request).tables, U"ScoreInfo");
-}
-
-// Returns whether a network predicts the wrong class for hardly any training row, compared with the rows that
-// aren't in the most frequent class.
-bool IsNearlyExact(const ServerAddress& server, const NetworkOptions& options, const ScopedTable& made) {
-  constexpr double kFew = 0.05;
-  Selection rows = options.Rows();
-  const auto all = static_cast<double>(AskNumRows(server, rows));
-  rows.by.columns = {ParseModel(options.model).target};
-  const QJTable largest = AskGroups(server, rows, {.ranking = {.by = Ranking::Rows}, .most = 1}).best;
-  const QJTable score = AskScore(server, options, made);
-  const double percent = TextToNumber(TextIn(score, score.Rows() - 1, 2)).value_or(100);
-  return percent / 100 < kFew * (1 - largest.Columns().back().Numbers()[0] / all);
-}
-
-// The same as AskScore, but reports the number of rows without a prediction.
-QJTable AskError(const ServerAddress& server, const NetworkOptions& options, const ScopedTable& made) {
-  const QJTable score = AskScore(server, options, made);
+  const QJTable score = TableNamed(AskNetwork(server, options.Rows(), request).tables, U"ScoreInfo");
   std::int64_t unpredicted = AskNumRows(server, options.Rows());
   for (std::size_t row = 0; row < score.Rows(); ++row) {
     if (TextIn(score, row, 1) != GetMessageText(ZOLT_T_ANNTAB_8D7)) continue;  // number of predicted rows
@@ -347,10 +328,11 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
       ->transform(OneOf(kReplacements))
       ->type_name("STATISTIC");
   command
-      .add_option("--penalty", options->penalty,
-                  "L2 penalty on changes of the initial weights; by default the number of rows divided by "
-                  "100, but at most 1.5. For classes with text inputs or outliers it is 10 times as large, "
-                  "unless the network then predicts nearly all training rows")
+      .add_option(
+          "--penalty", options->penalty,
+          "L2 penalty on changes of the initial weights; by default the number of rows divided by "
+          "100, but at most 1.5. If the target and inputs have classes, it is 10 times as large for two "
+          "classes, and less for more")
       ->check(AtLeast(0.0));
   const auto addNumber = [&](const char* name, int& value, const char* help) {
     command.add_option(name, value, help)->check(Between(1, 1'000'000))->capture_default_str();
@@ -374,13 +356,7 @@ void AddNetwork(CLI::App& command, const ServerAddress& server) {
   command.callback([&server, options] {
     options->Complete(server);
     ScopedTable made(server);
-    NetworkReply reply = Train(server, *options, made);
-    // Clear rules need large weights, and leave little noise that these could learn.
-    if (options->mayWeaken && IsNearlyExact(server, *options, made)) {
-      options->penalty /= kStronger;
-      options->start = made.Name();
-      reply = Train(server, *options, made);
-    }
+    const NetworkReply reply = Train(server, *options, made);
     if (const QJTable* const program = reply.Find(U"CodeGen")) {
       return PrintScoreCode(server, options->table, program->Columns()[0].Texts());
     }
