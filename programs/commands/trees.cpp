@@ -54,6 +54,12 @@ bool TreeOptions::IsNumber(const Text& target, const TargetValues& values) const
   return false;
 }
 
+// Default tree depth. Deeper trees of numbers have larger errors on new rows, because their splits aren't
+// checked for chance. Those of two classes hardly have smaller ones, but hundreds of leaves in large tables.
+std::int32_t UsualLevels(bool isRegression, std::int64_t classes) {
+  return isRegression ? 6 : classes > 2 ? 15 : 8;
+}
+
 TreeRequest TreeOptions::Request(const ServerAddress& server) const {
   const ModelFormula formula = ParseModel(model);
   TreeRequest request{.target = formula.target, .inputs = formula.Inputs("tree"), .nominal = Decode(classes)};
@@ -61,8 +67,7 @@ TreeRequest TreeOptions::Request(const ServerAddress& server) const {
   const bool isRegression = IsNumber(request.target, values);
   NoteCategories(server, table, request.inputs);
   if (request.inputs.empty()) request.inputs = ChooseInputs(server, *this, request.target);
-  // Deeper trees have larger errors on new rows, unless splits that may be due to chance are removed.
-  request.parameters.maxLevel = levels > 0 ? levels : isRegression ? 6 : 15;
+  request.parameters.maxLevel = levels > 0 ? levels : UsualLevels(isRegression, values.distinct);
   request.parameters.maxBranches = branches;
   request.parameters.bins = bins;
   request.parameters.leafSize = leaf;
@@ -267,10 +272,11 @@ class TreePicture {
 void AddTree(CLI::App& command, const ServerAddress& server) {
   const auto options = std::make_shared<TreeOptions>();
   options->leaf = 1;
-  AddTreeOptions(command, *options,
-                 "Maximum tree depth, including the root; by default 15 for classes and 6 for numbers. "
-                 "Splits below the root that may be due to chance are removed, except with --number",
-                 "Minimum number of rows in a leaf");
+  AddTreeOptions(
+      command, *options,
+      "Maximum tree depth, including the root; by default 6 for numbers, 8 for two classes and 15 for more. "
+      "Splits below the root that may be due to chance are removed, except with --number",
+      "Minimum number of rows in a leaf");
   command.callback([&server, options] {
     using Tree = QJPLIM_DTREE_PARMS;
     TreeRequest request = options->Request(server);

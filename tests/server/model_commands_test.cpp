@@ -104,9 +104,9 @@ TEST_F(ModelCommands, KeepSplitsThatChangeTheSharesOfClasses) {
   Load(lines, "clear");
   EXPECT_EQ(TextOf("zolt tree clear kind = x | grep -c ' 100.0%'"), "8\n");
   lines = "kind,x\n";
-  for (int i = 0; i < 240; ++i) lines += (i / 20 % 2 == 0 ? "a," : "b,") + std::to_string(i) + '\n';
+  for (int i = 0; i < 240; ++i) lines += (i / 30 % 2 == 0 ? "a," : "b,") + std::to_string(i) + '\n';
   Load(lines, "stripes");
-  EXPECT_EQ(TextOf("zolt tree stripes kind = x | grep -c ' 100.0%'"), "12\n");
+  EXPECT_EQ(TextOf("zolt tree stripes kind = x | grep -c ' 100.0%'"), "8\n");
   lines = "bought,customer,seen\n";
   for (int i = 0; i < 400; ++i) {
     const int bought[] = {17, 20, 42, 65};  // of 100 rows
