@@ -30,7 +30,7 @@ class NoteFinder {
         if (IsJoined(node) && each) part = each, NoteFlag(*each);
       }
       part = nullptr;
-      if (node.kind == Node::Or && text.Clause()) NoteGroups(node);
+      if (node.kind == Node::Or) NoteGroups(node);
       if (Is(node, Opcode::IsMissingNumber)) tested.insert(node.arguments[0]);
     }
     part = nullptr;
@@ -175,9 +175,9 @@ class NoteFinder {
           text.Whole(*nearest->arguments[0]) != text.Whole(*alone->arguments[0]))
         continue;
       Note* const note =
-          Add(Note::SomeRows, *alone, U"# and not (" + text.Replace(both, {{nearest, U"1"}}) + U')', false,
+          Add(Note::SomeRows, *alone, U"# and not (" + text.Replace(both, {{nearest, U"1"}}) + U')', true,
               U"\"and\" comes before \"or\". Put the conditions that belong together in parentheses.");
-      if (note) note->preventsPurges = note->isOfChanges = true;
+      if (note) note->isOfChanges = true;
     }
   }
 
@@ -238,7 +238,7 @@ class NoteFinder {
     constexpr Unit kShares{0, 0.25, kAll};
     const KnownColumn* const column = text.ColumnOf(share);
     AddUnit(column ? NameLiteral(column->name) : text.InClauses(share), number, kShares, text.Whole(share),
-            U" contains percentages, where 5% is 0.05.", Instead(better, written));
+            kPercentages, Instead(better, written));
   }
 
   // share < 5, profit > 1.250, grams < 0.5, and price = 1.299 in updates
@@ -417,6 +417,8 @@ class NoteFinder {
   void NoteChange(const KnownColumn& column, const Node& target, const Node& value) {
     const Text name = NameLiteral(column.name);
     if (text.IsConstant(value)) NoteNumber(target, text.Whole(value));
+    if (column.isPercentage && IsProduct(value))  // 100 * sold / all
+      AddUnit(text.InClauses(value), 1, {1.1, 0, 1.1}, column.name, kPercentages);
     const auto isColumn = [&](const Node& each) { return text.ColumnOf(each) == &column; };
     if (IsTruth(value) && !column.isText && !HasPart(value, isColumn))
       notes.push_back({Note::SomeRows,
@@ -427,7 +429,8 @@ class NoteFinder {
                        U"'00' <= " + name + U" < '0:'", true});
   }
 
-  static constexpr TextView kSecondsOfTimes = U"Beside times, numbers are seconds. For days, write: ";
+  static constexpr TextView kPercentages = U" contains percentages, where 5% is 0.05.",
+                            kSecondsOfTimes = U"Beside times, numbers are seconds. For days, write: ";
 
   const AnalyzedText& text;
   std::vector<Note>& notes;
