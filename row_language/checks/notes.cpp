@@ -13,6 +13,38 @@ namespace {
 
 using namespace programs;
 
+// What may not be meant by a value, with a clause for the rows in which it matters. # stands for the value.
+struct Doubt {
+  Note::Kind kind;
+  bool isHarmful;
+  TextView rows, sentence;
+};
+constexpr Doubt kFlag{Note::SomeRows, true, U"not missing(#) and not (# in (0 1))",
+                      U"# has other values than 0 and 1. It counts as true unless it is 0."},
+    kLongNumber{Note::SomeRows, true, U"abs(# + 0) >= 2 ** 53",
+                U"Calculations lose the last digits of long numbers in #."},
+    kLongNumberAsText{Note::SomeRows, false, U"max(#, -10 * #) >= 1e12",
+                      U"In computed columns, numbers with more than 12 digits become texts such as "
+                      U"1.2345679E12."},
+    kDateAsText{Note::SomeRows, false, U"1", U"\"||\" writes dates as numbers."},
+    kNumberAsDate{Note::NoRow, true, U"year(#) >= 1970", U"# contains numbers, not dates."},
+    kUnmatched{Note::NoRow, false, U"not missing(#)", U"No row has a match in #."},
+    kTextAsNumber{Note::NoRow, false, U"not missing(# + 0)", U"No text in # is a number."},
+    kDaysAddedToTimes{Note::NoRow, true, U"mod(#, 60) > 0",  // in whole minutes
+                      U"Beside times, numbers are seconds."};
+
+// A number was probably meant in another unit if hardly any value is more than `from` and up to `to` times as
+// large, but some are at least `least` times as large.
+struct Unit {
+  double least, from, to;
+  TextView sentence;
+};
+constexpr double kAll = 1e99;
+constexpr Unit kShares{0, 0.25, kAll, U"# contains percentages, where 5% is 0.05."},
+    kSharesFromCalculations{1.1, 0, 1.1, kShares.sentence}, kSeconds{60, 0, 1, kDaysAddedToTimes.sentence},
+    kDays{365, -kAll, 1, U"Beside dates, numbers are days."},
+    kFarNumbers{1e-9, 0.015, 50, U"Nearly all values of # are much larger or smaller than "};
+
 class NoteFinder {
  public:
   NoteFinder(const AnalyzedText& itsText, std::vector<Note>& itsNotes) : text(itsText), notes(itsNotes) {}
@@ -23,57 +55,64 @@ class NoteFinder {
       if (isNegated) negated.insert(node->arguments.begin(), node->arguments.end());
     }
     for (const Node& node : text.Nodes()) {
-      part = IsComparison(node) ? &node : nullptr;
-      if (IsList(node) || IsComparison(node)) NoteTest(node);
-      if (part) VisitOperands(node, [&](const Node& each) { return tests.emplace(&each, part).second; });
+      const auto isIn = [&](const Node& test) {
+        VisitOperands(test, [&](const Node& each) { return tests.emplace(&each, &test).second; });
+      };
+      if (IsComparison(node)) isIn(node);
       for (const Node* const each : node.arguments) {
-        if (IsJoined(node) && each) part = each, NoteFlag(*each);
+        if (IsJoined(node) && each) isIn(*each);
       }
-      part = nullptr;
-      if (node.kind == Node::Or) NoteGroups(node);
       if (Is(node, Opcode::IsMissingNumber)) tested.insert(node.arguments[0]);
     }
-    part = nullptr;
+    for (const Node& node : text.Nodes()) {
+      if (IsList(node) || IsComparison(node)) NoteTest(node);
+      if (IsJoined(node)) NoteFlag(*node.arguments[0]), NoteFlag(*node.arguments[1]);
+      if (node.kind == Node::Or) NoteGroups(node);
+    }
     for (const DatePosition& date : text.Dates().places)
       NoteZone(WithoutQuotes(text.Written().substr(date.begin, date.end - date.begin)));
-    if (text.Clause()) NoteFlag(*text.Clause());
+    if (text.Clause()) NoteFlag(*text.Clause()), NoteAll(*text.Clause());
     for (const Node& node : text.Nodes()) {
-      const auto test = tests.find(&node);
-      part = test == tests.end() ? nullptr : test->second;
       if (node.kind == Node::Operation) NoteOperands(node);
     }
-    part = nullptr;
     for (const auto& [target, value] : text.Assignments()) {
-      NoteAddedSeconds(*value);
       const KnownColumn* const column = text.ColumnOf(*target);
       const bool isVariable = !column && !text.IsEmptyColumn(*target);
       if (isVariable && !target->isText && value->isText && !text.IsConstant(*value))
         NoteConverted(*value, true);
       if (column && text.Source().purpose == Purpose::Update) NoteChange(*column, *target, *value);
+      const Node& sum = text.SourceOf(*value);
+      const bool isTime = IsSum(sum) && text.DatesOf(sum) == DateKind::DateTimes;
+      if (isTime && std::fmod(sum.arguments[1]->number, 60) != 0)  // due = ordered + 7
+        Add(kDaysAddedToTimes, *sum.arguments[0], InLargerUnit(*sum.arguments[1], true));
     }
   }
 
  private:
-  // Adds a note on a value that only depends on columns. In the clause, # stands for it. A note on a part of
-  // a condition only applies to rows for which this part matters.
-  Note* Add(Note::Kind kind, const Node& value, TextView clause, bool isHarmful, const auto&... sentence) {
-    return Add(kind, text.InClauses(value), clause, isHarmful, sentence...);
+  static Text Fill(TextView pattern, TextView value) {
+    Text filled;
+    for (const QJChar each : pattern) filled.append(each == U'#' ? value : TextView(&each, 1));
+    return filled;
   }
-  Note* Add(Note::Kind kind, const Text& written, TextView clause, bool isHarmful, const auto&... sentence) {
-    if (written.empty()) return nullptr;
-    Note& note = notes.emplace_back(Note{kind, U"", U"", isHarmful});
-    (note.sentence.append(sentence), ...);
-    QJChar quote = 0;  // around names such as 'order #'n
-    for (const QJChar each : clause) {
-      note.rows += each == U'#' && quote == 0 ? written : Text(1, each);
-      if (quote == 0 ? each == U'\'' || each == U'"' : each == quote) quote ^= each;
-    }
-    const bool isOfPart = part && text.Clause() && kind != Note::NoRow;
-    const Node* const its = isOfPart ? &text.Located(*part) : nullptr;
-    const Text whole = its ? text.InClauses(*text.Clause()) : Text();
-    if (its == text.Clause() || whole.empty()) return &note;
+
+  // Adds a note on a value that only depends on columns, with more behind its sentence.
+  Note* Add(const Doubt& doubt, const Node& value, const Text& more = {}) {
+    const Text written = text.InClauses(value);
+    return Add(doubt.kind, value, written.empty() ? Text() : Fill(doubt.rows, written), doubt.isHarmful,
+               Fill(doubt.sentence, text.Whole(value)) + more);
+  }
+  // Adds a note on a part of the text, unless the clause is empty. If it is in a condition, the note only
+  // applies to rows for which its comparison matters.
+  Note* Add(Note::Kind kind, const Node& part, Text rows, bool isHarmful, Text sentence) {
+    if (rows.empty()) return nullptr;
+    Note& note = notes.emplace_back(Note{kind, std::move(sentence), std::move(rows), isHarmful});
+    const auto test = tests.find(&part);
+    if (test == tests.end() || !text.Clause() || kind == Note::NoRow) return &note;
+    const Node& its = text.Located(*test->second);
+    const Text whole = text.InClauses(*text.Clause());
+    if (&its == text.Clause() || whole.empty()) return &note;
     const Text matters = U'(' + note.rows + U") and " + whole + U" ~= (" +
-                         text.Replace(*text.Clause(), {{its, U"not " + text.InClauses(*its)}}) + U')';
+                         text.Replace(*text.Clause(), {{&its, U"not " + text.InClauses(its)}}) + U')';
     (kind == Note::MostRows ? note.any : note.rows) = matters;
     return &note;
   }
@@ -129,9 +168,9 @@ class NoteFinder {
                isText = value.isText && KindOfConstant(constants.front()) != ConstantKind::Missing;
     if (!text.Clause() || (isFound ? Excludes(test) : !isText || !Excludes(test))) return;
     const Text all(constants.front().begin(), constants.back().end()),
-        found = isFound ? Text(U" > 0") : U" in (" + all + U')';
-    Note* const note =
-        Add(Note::NoRow, value, U'#' + found, false, U"No row has ", text.Whole(value), found, U".");
+        in = text.InClauses(value), found = isFound ? Text(U" > 0") : U" in (" + all + U')';
+    Note* const note = Add(Note::NoRow, value, in.empty() ? in : in + found, false,
+                           U"No row has " + Text(text.Whole(value)) + found + U'.');
     if (note) note->preventsPurges = note->isOfChanges = true;
   }
 
@@ -161,21 +200,35 @@ class NoteFinder {
     if (text.DatesOf(value) == DateKind::DateTimes) NoteMidnight(whole, place, value, constants);
   }
 
+  // size > 0.7, which selects all rows that have a size
+  void NoteAll(const Node& clause) {
+    for (const auto& [value, limit] : BothOrders(clause)) {
+      const Node* const constant = limit ? &text.SourceOf(*limit) : nullptr;
+      if (!IsOrder(clause) || !text.ColumnOf(*value) || !text.IsConstant(*constant) || constant->number == 0)
+        continue;
+      const Text in = text.InClauses(*value);
+      Note* const note =
+          Add(Note::NoRow, *value, U"not missing(" + in + U") and not " + text.InClauses(clause), false,
+              U"The condition is true for all rows that have a value in " + Text(text.Whole(*value)) + U'.');
+      if (note) note->preventsPurges = note->isOfChanges = true;
+    }
+  }
+
   // region = 'East' or region = 'West' and price > 5
   void NoteGroups(const Node& either) {
+    const auto isEquality = [](const Node& test) { return IsList(test) || Is(test, Opcode::IsEqual); };
     for (const std::size_t i : {0, 1}) {
       const Node &both = *either.arguments[i], *alone = either.arguments[1 - i], *nearest = &both;
       const SourceRange range = text.RangeOf(both);
       const bool isInParentheses = text.Whole(both).size() < range.end - range.begin;
-      if (both.kind != Node::And || isInParentheses) continue;
       while (nearest->kind == Node::And) nearest = nearest->arguments[1 - i];
       while (alone->kind == Node::Or) alone = alone->arguments[i];
-      const auto isEquality = [](const Node& test) { return IsList(test) || Is(test, Opcode::IsEqual); };
-      if (!isEquality(*nearest) || !isEquality(*alone) ||
+      if (both.kind != Node::And || isInParentheses || !isEquality(*nearest) || !isEquality(*alone) ||
           text.Whole(*nearest->arguments[0]) != text.Whole(*alone->arguments[0]))
         continue;
+      const Text in = text.InClauses(*alone), others = text.Replace(both, {{nearest, U"1"}});
       Note* const note =
-          Add(Note::SomeRows, *alone, U"# and not (" + text.Replace(both, {{nearest, U"1"}}) + U')', true,
+          Add(Note::SomeRows, *alone, in.empty() ? in : in + U" and not (" + others + U')', true,
               U"\"and\" comes before \"or\". Put the conditions that belong together in parentheses.");
       if (note) note->isOfChanges = true;
     }
@@ -204,24 +257,24 @@ class NoteFinder {
     }
   }
 
-  // Multiples of a number. It was probably meant in another unit if hardly any value is more than `from` and
-  // up to `to` times as large, but some are at least `least` times as large.
-  struct Unit {
-    double least, from, to;
-  };
-  static constexpr double kAll = 1e99;
-
-  Note* AddUnit(const Text& value, double number, const Unit& unit, const auto&... sentence) {
-    constexpr int kWidth = 15;  // hides rounding errors
-    const auto times = [&](double factor) {
-      return FromAscii(NumberToText(std::abs(number) * factor, kWidth));
-    };
-    const Text size = unit.from < 0 ? value : U"abs(" + value + U')';
-    Note* const note =
-        Add(Note::MostRows, value, unit.least == 0 ? Text(U"1") : size + U" >= " + times(unit.least), true,
-            sentence...);
+  // `in`: a value in clauses, or empty.
+  Note* AddUnit(const Unit& unit, const Node& value, const Text& in, double number, const Text& more = {}) {
+    const auto times = [&](double factor) { return Short(std::abs(number) * factor); };
+    const Text size = unit.from < 0 ? in : U"abs(" + in + U')',
+               rows = unit.least == 0 ? U"1" : size + U" >= " + times(unit.least);
+    Note* const note = Add(Note::MostRows, value, in.empty() ? in : rows, true,
+                           Fill(unit.sentence, text.Whole(value)) + more);
     if (note) note->others = times(unit.from) + U" < " + size + U" <= " + times(unit.to);
     return note;
+  }
+  static Text Short(double number) {
+    constexpr int kWidth = 15;  // hides rounding errors
+    return FromAscii(NumberToText(number, kWidth));
+  }
+  // A value in clauses, also a column that the program assigns.
+  Text ColumnInClauses(const Node& value) const {
+    const KnownColumn* const column = text.ColumnOf(value);
+    return column ? NameLiteral(column->name) : text.InClauses(value);
   }
 
   // Whether people see a number as a percentage.
@@ -233,61 +286,57 @@ class NoteFinder {
     return column && column->isPercentage;
   }
 
-  // A number, percentage or calculation that was written for shares as if they were up to 100.
-  void NoteShare(const Node& share, double number, const Text& better, TextView written) {
-    constexpr Unit kShares{0, 0.25, kAll};
-    const KnownColumn* const column = text.ColumnOf(share);
-    AddUnit(column ? NameLiteral(column->name) : text.InClauses(share), number, kShares, text.Whole(share),
-            kPercentages, Instead(better, written));
-  }
-
   // share < 5, profit > 1.250, grams < 0.5, and price = 1.299 in updates
   void NoteNumber(const Node& value, TextView written) {
     static const std::regex kGroups(R"(-?[1-9]\d{0,2}\.\d{3})");
     constexpr double kTolerance = 0.01, kLeastShare = 1.1;  // since some are 104%
-    constexpr Unit kOthers{1e-9, 0.015, 50};
-    const KnownColumn* const column = text.ColumnOf(value);
-    const Text in = column ? NameLiteral(column->name) : text.InClauses(value);
-    const TextView name = text.Whole(value), digits = WithoutQuotes(written);
+    const TextView digits = WithoutQuotes(written);
     const double number = TextToNumber(digits).value_or(0), size = std::abs(number);
-    const bool isRounded = digits.ends_with(U'0');  // nobody writes the last zero of a decimal
+    const bool isColumn = text.ColumnOf(value),
+               isRounded = digits.ends_with(U'0');  // nobody writes the last zero of a decimal
+    const Text in = ColumnInClauses(value);
     if (!(size > kTolerance) || text.HasDates(value)) return;
     if (IsShare(value)) {
-      if (size >= (column ? kLeastShare : kLeastShare / 10))
-        NoteShare(value, number, FromAscii(NumberToText(number / 100, 15)), written);
+      if (size >= (isColumn ? kLeastShare : kLeastShare / 10))
+        AddUnit(kShares, value, in, number, Instead(Short(number / 100), written));
     } else if (std::regex_match(ToUtf8(digits.substr(0, 12)), kGroups) && (isRounded || !text.Clause())) {
-      const Text read = isRounded ? U" is " + FromAscii(NumberToText(number, 12)) : Text(U" has decimals");
-      Note* const note = AddUnit(in, number, isRounded ? Unit{1000 / size, 0, 0} : kOthers, written, read,
-                                 U". Write thousands without a point.");
-      if (note && isRounded) note->others = U"abs(" + in + U" - round(" + in + U", 0.01)) > 0.0001";
-    } else if (column && text.Clause()) {
-      Note* const note = AddUnit(in, number, kOthers, U"Nearly all values of ", name,
-                                 U" are much larger or smaller than ", written, U".");
+      const Unit unit = isRounded ? Unit{1000 / size, 0, 0, U""} : kFarNumbers;
+      Note* const note = AddUnit(unit, value, in, number);
+      if (!note) return;
+      note->sentence = Text(written) + (isRounded ? U" is " + Short(number) : U" has decimals") +
+                       U". Write thousands without a point.";
+      if (isRounded) note->others = U"abs(" + in + U" - round(" + in + U", 0.01)) > 0.0001";
+    } else if (isColumn && text.Clause()) {
+      const bool isFraction = size < 1;  // beside whole numbers other than 0 and 1
+      const Unit unit{isFraction ? 2 / size : kFarNumbers.least, kFarNumbers.from, kFarNumbers.to,
+                      kFarNumbers.sentence};
+      Note* const note = AddUnit(unit, value, in, number, Text(written) + U'.');
+      if (isFraction) note->others += U" and " + in + U" ~= floor(" + in + U')';
       note->preventsPurges = note->isOfChanges = true, note->isHarmful = false;
     }
   }
 
   // shipped - ordered > 5, shipped > ordered + 5, mod(ordered, 86400) < 12, '2024-06-01' - born > 18
   void NoteDuration(const Node& value, const Node& other) {
-    constexpr Unit kSeconds{60, 0, 1}, kDays{365, -kAll, 1};
     const Node &source = text.SourceOf(value),
                &duration = Is(source, Opcode::Absolute) ? *source.arguments[0] : source;
     const auto& [first, second, third] = duration.arguments;
     const bool isDate = text.HasDates(duration);
     if (!IsSum(duration) && (isDate || !Is(duration, Opcode::Modulo))) return;
-    if (isDate && text.IsConstant(*first)) return;
     const DateKind dates = std::max(text.DatesOf(*first), text.DatesOf(*second));
     const Node& number = isDate ? *second : text.SourceOf(other);
-    const bool isSince = dates == DateKind::Dates && !isDate && text.IsConstant(*second);  // a written date
-    if (dates == DateKind::None || isSince || number.kind != Node::Number || !(std::abs(number.number) > 0))
+    const bool areTimes = dates == DateKind::DateTimes,
+               isSince = text.IsConstant(isDate ? *first : *second) && !Is(duration, Opcode::Modulo);
+    if (dates == DateKind::None || (isSince && (isDate || !areTimes)) || number.kind != Node::Number ||
+        !(std::abs(number.number) > 0))
       return;
     const Text in = isDate ? U'(' + text.InClauses(other) + U" - " + text.InClauses(*first) + U')'
                            : text.InClauses(duration);
-    if (dates == DateKind::DateTimes)
-      AddUnit(in, number.number, kSeconds, kSecondsOfTimes, text.Whole(number), U" * 86400");
-    else
-      AddUnit(in, number.number, kDays, U"Beside dates, numbers are days. For years, write: ",
-              text.Whole(number), U" * 365.25");
+    AddUnit(areTimes ? kSeconds : kDays, value, in, number.number, InLargerUnit(number, areTimes));
+  }
+  Text InLargerUnit(const Node& number, bool areTimes) const {
+    return (areTimes ? U" For days, write: " : U" For years, write: ") + Text(text.Whole(number)) +
+           (areTimes ? U" * 86400" : U" * 365.25");
   }
 
   // at <= '2024-03-31' and at in ('2024-03-31'), which leave out nearly all of this day
@@ -305,9 +354,10 @@ class NoteFinder {
                                                  : ifEqual         ? all
                                                                    : name + U" >= " + next;
     const bool selectsMore = ifGreater != negated.contains(&test);
-    Add(Note::SomeRows, value, first + U" < # < " + next, selectsMore,
-        U"A date without a time means midnight.",
-        constants.size() > 1 ? Text() : Instead(better, text.Whole(test)));
+    const Text in = text.InClauses(value);
+    Add(Note::SomeRows, value, in.empty() ? in : first + U" < " + in + U" < " + next, selectsMore,
+        U"A date without a time means midnight." +
+            (constants.size() > 1 ? Text() : Instead(better, text.Whole(test))));
   }
 
   // at >= '2025-03-01T10:00+02:00'. But Z is the usual notation of logs, whose times `load` keeps.
@@ -319,15 +369,6 @@ class NoteFinder {
                      U"1", true});
   }
 
-  // due = ordered + 7 if these are in whole minutes
-  void NoteAddedSeconds(const Node& value) {
-    const Node& sum = text.SourceOf(value);
-    const bool isIt = IsSum(sum) && text.DatesOf(sum) == DateKind::DateTimes;
-    if (isIt && std::fmod(sum.arguments[1]->number, 60) != 0)
-      Add(Note::NoRow, *sum.arguments[0], U"mod(#, 60) ~= 0", true, kSecondsOfTimes,
-          text.Whole(*sum.arguments[1]), U" * 86400");
-  }
-
   // total <> units * price, and total - net - tax <> 0, which find equal ones
   void NoteRounding(const Node& test, const Node& first, const Node& second) {
     const auto isInexact = [&](const Node& each) {
@@ -335,7 +376,7 @@ class NoteFinder {
       return IsProduct(each) || (IsSum(each) && !text.HasDates(*each.arguments[0])) ||
              Is(each, Opcode::AddSkipping) || (column && column->isComputed);
     };
-    const Text other = text.InClauses(second), whole = text.InClauses(test);
+    const Text in = text.InClauses(first), other = text.InClauses(second), whole = text.InClauses(test);
     const bool areNumbers =
         !first.isText && !second.isText && !text.HasDates(first) && !text.HasDates(second);
     if (!areNumbers || whole.empty() ||
@@ -345,35 +386,33 @@ class NoteFinder {
     const Node& source = text.SourceOf(first);
     const Text size = U"max(abs(" + other + U"), abs(" +
                       (IsSum(source) ? text.InClauses(*source.arguments[1]) : other) + U"))",
-               areClose = U"0 < abs(# - " + other + U") < 1e-12 * " + size + U" and ";
+               areClose = U"0 < abs(" + in + U" - " + other + U") < 1e-12 * " + size + U" and ";
     Note* const note =
         Add(Note::SomeRows, first, areClose + whole + (AcceptedOrders(test, 0)[1] ? U" = 0" : U" = 1"), true,
-            U"Some values differ only by rounding errors. To treat them as equal, round both sides: round(",
-            text.Whole(first), U", 0.01)");
+            U"Some values differ only by rounding errors. To treat them as equal, round both sides: round(" +
+                Text(text.Whole(first)) + U", 0.01)");
     if (note) note->isOfChanges = IsOrder(test) && text.IsConstant(second) && second.number != 0;
   }
 
   // a and b > 3, where `a` counts as true unless it is 0
   void NoteFlag(const Node& value) {
     if (!text.ColumnOf(value) || value.isText) return;
-    const TextView rows = U"not missing(#) and not (# in (0 1))";
-    const TextView name = text.Whole(value);
-    if (&value == text.Clause()) return void(Add(Note::CutOff, value, rows, true, ExplainSingleValue(name)));
-    Add(Note::SomeRows, value, rows, true, name,
-        U" has other values than 0 and 1. It counts as true unless it is 0.");
+    Note* const note = Add(kFlag, value);
+    if (note && &value == text.Clause())
+      note->kind = Note::CutOff, note->sentence = ExplainSingleValue(text.Whole(value));
   }
 
   // region + code, start > 9 beside 9:30, surcharge > 1 beside 1,5 or 20 %
   void NoteConverted(const Node& texts, bool isHarmful = false) {
     if (text.IsEmptyColumn(texts)) return;
-    const std::size_t known = notes.size();
     const KnownColumn* const column = text.ColumnOf(texts);
     Text unread = U"missing(# + 0) and (0";  // but not words, or - for missing values
     for (const QJChar digit : TextView(U"0123456789")) unread += U" or index(#, '" + Text(1, digit) + U"')";
-    if (column) Add(Note::Unread, texts, unread + U')', true);
-    Add(Note::NoRow, texts, U"not missing(# + 0)", isHarmful, U"No text in ", text.Whole(texts),
-        U" is a number.");
-    for (std::size_t i = known; column && i < notes.size(); ++i) notes[i].column = column->name;
+    unread += U')';
+    for (const Doubt& doubt : {Doubt{Note::Unread, true, unread, U""}, kTextAsNumber}) {
+      Note* const note = column || doubt.kind != Note::Unread ? Add(doubt, texts) : nullptr;
+      if (note) note->isHarmful |= isHarmful, note->column = column ? column->name : Text();
+    }
   }
 
   // region + code, year(founded), 'Day ' || day, mod(account, 2) for long numbers
@@ -382,34 +421,31 @@ class NoteFinder {
       const bool isCalculated = (KeepsMissing(node) || LeavesOutMissing(node)) && !tested.contains(&node);
       if (!each->isText || text.IsConstant(*each) || !isCalculated) continue;
       NoteConverted(*each);
-      Add(Note::SomeRows, *each, U"abs(# + 0) >= 2 ** 53", true,
-          U"Calculations lose the last digits of long numbers in ", text.Whole(*each), U".");
+      Add(kLongNumber, *each);
     }
     const Node &first = *node.arguments[0], *const second = node.arguments[1];
-    if (IsSum(node) && IsShare(first)) NoteNumber(first, text.Whole(*second));
-    const bool isDivided = Is(node, Opcode::Divide) && text.Whole(*second) == U"100";
-    if (isDivided && IsShare(first)) NoteShare(first, 100, Text(text.Whole(first)), text.Whole(node));
-    if (IsSum(node) && IsShare(*second) && !text.IsConstant(first) && !IsShare(first))
-      NoteShare(*second, 10,
-                Text(text.Whole(first)) + U" * (1 " + (Is(node, Opcode::Add) ? U'+' : U'-') + U' ' +
-                    Text(text.Whole(*second)) + U')',
-                text.Whole(node));
-    if (IsLookup(node))
-      Add(Note::NoRow, node, U"not missing(#)", false, U"No row has a match in ", text.Whole(node), U".");
-    if (IsSum(node) && ColumnAt(text, second->position) && LooksLikeDate(second->number))
-      Add(Note::NoRow, first, U"1583 <= # <= 2100", true, text.Whole(*second),
-          U" is read as a number. For the column, write ", NameLiteral(text.Whole(*second)), U".");
+    const bool isAdded = IsSum(node), isShare = (isAdded || IsProduct(node)) && IsShare(first);
+    const Text name(text.Whole(first)), other(second ? text.Whole(*second) : TextView());
+    if (isAdded && isShare) NoteNumber(first, other);
+    if (Is(node, Opcode::Divide) && isShare && other == U"100")
+      AddUnit(kShares, first, ColumnInClauses(first), 100, Instead(name, text.Whole(node)));
+    if (isAdded && !isShare && IsShare(*second) && !text.IsConstant(first))  // price - discount
+      AddUnit(kShares, *second, ColumnInClauses(*second), 10,
+              Instead(name + U" * (1 " + (Is(node, Opcode::Add) ? U'+' : U'-') + U' ' + other + U')',
+                      text.Whole(node)));
+    if (IsLookup(node)) Add(kUnmatched, node);
+    if (isAdded && ColumnAt(text, second->position) && LooksLikeDate(second->number))
+      Add({Note::NoRow, true, U"1583 <= # <= 2100", U""}, first,
+          other + U" is read as a number. For the column, write " + NameLiteral(other) + U'.');
     if (IsOfDates(node) && text.ColumnOf(first) && !text.HasDates(first) && !first.isText)
-      Add(Note::NoRow, first, U"year(#) >= 1970", true, text.Whole(first), U" contains numbers, not dates.");
+      Add(kNumberAsDate, first);
     if (!Is(node, Opcode::Join)) return;
     for (const Node* const each : OperandsAs(OperandKind::Text, node)) {
-      if (text.Source().isStored && !each->isText && !text.HasDates(*each))
-        Add(Note::SomeRows, *each, U"max(#, -10 * #) >= 1e12", false,
-            U"In computed columns, numbers with more than 12 digits become texts such as 1.2345679E12.",
-            Instead(U"left(put(" + Text(text.Whole(*each)) + U", BEST22.15))", text.Whole(*each)));
+      const TextView written = text.Whole(*each);
       if (text.HasDates(*each))
-        Add(Note::SomeRows, *each, U"1", false, U"\"||\" writes dates as numbers.",
-            Instead(AsText(text, *each), text.Whole(*each)));
+        Add(kDateAsText, *each, Instead(AsText(text, *each), written));
+      else if (text.Source().isStored && !each->isText)
+        Add(kLongNumberAsText, *each, Instead(U"left(put(" + Text(written) + U", BEST22.15))", written));
     }
   }
 
@@ -418,7 +454,7 @@ class NoteFinder {
     const Text name = NameLiteral(column.name);
     if (text.IsConstant(value)) NoteNumber(target, text.Whole(value));
     if (column.isPercentage && IsProduct(value))  // 100 * sold / all
-      AddUnit(text.InClauses(value), 1, {1.1, 0, 1.1}, column.name, kPercentages);
+      AddUnit(kSharesFromCalculations, target, text.InClauses(value), 1);
     const auto isColumn = [&](const Node& each) { return text.ColumnOf(each) == &column; };
     if (IsTruth(value) && !column.isText && !HasPart(value, isColumn))
       notes.push_back({Note::SomeRows,
@@ -429,15 +465,11 @@ class NoteFinder {
                        U"'00' <= " + name + U" < '0:'", true});
   }
 
-  static constexpr TextView kPercentages = U" contains percentages, where 5% is 0.05.",
-                            kSecondsOfTimes = U"Beside times, numbers are seconds. For days, write: ";
-
   const AnalyzedText& text;
   std::vector<Note>& notes;
   std::set<const Node*> tested;              // values that may be missing
   std::set<const Node*> negated;             // behind an odd number of `not`
-  std::map<const Node*, const Node*> tests;  // the comparisons that operations are in
-  const Node* part = nullptr;                // of the condition, on which notes are added
+  std::map<const Node*, const Node*> tests;  // the comparisons and flags that values are in
 };
 
 }  // namespace
