@@ -209,7 +209,8 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
     const bool isAbsent = isExcluded || note.kind == Note::NoRow,
                isOfClause = written.Source().purpose == Purpose::Clause;
     Selection counted = rows;
-    if (isAbsent || (isOfClause && note.kind != Note::Missing)) counted.where.clear();
+    const bool isOfTable = isAbsent || note.kind == Note::MostRows;
+    if (isOfTable || (isOfClause && note.kind != Note::Missing)) counted.where.clear();
     try {
       if (note.selectsNone && AskNumRows(server, {rows.table, rows.where}) > 0) continue;
       if (!note.any.empty() && CountRows(server, counted, written, note.any) == 0) continue;

@@ -140,6 +140,25 @@ void CheckElse(const AnalyzedText& text, const SourcePlace& otherwise, const Sou
                   U" comes first. Change their order.");
 }
 
+// if kind = 'book' then vat = 0.07; if kind = 'toy' then vat = 0.16; else vat = 0.19
+void CheckOverwritten(const AnalyzedText& text, std::span<const SourcePlace> places) {
+  using enum SourcePlace::Kind;
+  constexpr std::array kKinds{Branch,     Assignment, BranchEnd, Branch,
+                              Assignment, BranchEnd,  Branch,    Assignment};
+  const Node* const first = places[1].target;
+  const auto reads = [&](const Node& value) {
+    return HasPart(value, [&](const Node& part) { return part.symbol == first->symbol; });
+  };
+  if (!std::ranges::equal(places, kKinds, {}, &SourcePlace::kind) || !places[3].sense || places[6].sense)
+    return;
+  for (const std::size_t i : {4, 7}) {
+    if (places[i].target->symbol != first->symbol || reads(*places[i].value)) return;
+  }
+  if (reads(*places[3].value) || first->array) return;
+  throw Mistake(text.Whole(*first), U" = ", text.Whole(*places[1].value),
+                U" has no effect, because the next \"if\" changes all rows. Write \"else if\" there.");
+}
+
 // (price and cost) > 3, select (price); when (price > 3)
 void CheckTruth(const AnalyzedText& text, const Node& test) {
   for (const auto& [truth, other] : BothOrders(test)) {
@@ -174,6 +193,8 @@ void CheckLogic(const AnalyzedText& text) {
   for (std::size_t i = 1; i < statements.size(); ++i) CheckSwap(text, statements[i - 1], statements[i]);
   const std::vector<SourcePlace>& places = text.Parsed().places;
   for (std::size_t i = 1; i < places.size(); ++i) CheckElse(text, places[i - 1], places[i]);
+  for (std::size_t i = 8; i <= places.size(); ++i)
+    CheckOverwritten(text, std::span(places).subspan(i - 8, 8));
   if (text.Clause()) CheckCondition(text, *text.Clause());
   for (const Statement& each : statements) {
     if (each.kind == Statement::JumpIf) CheckCondition(text, *each.value);

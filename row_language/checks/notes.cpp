@@ -75,6 +75,7 @@ class NoteFinder {
     for (const Node& node : text.Nodes()) {
       if (node.kind == Node::Operation) NoteOperands(node);
     }
+    NoteStatementsAfterIf();
     for (const auto& [target, value] : text.Assignments()) {
       const KnownColumn* const column = text.ColumnOf(*target);
       const bool isVariable = !column && !text.IsEmptyColumn(*target);
@@ -277,6 +278,30 @@ class NoteFinder {
     return column ? NameLiteral(column->name) : text.InClauses(value);
   }
 
+  // if stock = 0 then sold = 'yes'; discount = 0
+  void NoteStatementsAfterIf() {
+    const std::vector<SourcePlace>& places = text.Parsed().places;
+    for (std::size_t i = 3; i < places.size() && text.Source().purpose == Purpose::Update; ++i) {
+      const SourcePlace &branch = places[i - 3], &first = places[i - 2], &next = places[i];
+      const bool isBoth =
+          branch.kind == SourcePlace::Branch && branch.sense && first.kind == SourcePlace::Assignment &&
+          places[i - 1].kind == SourcePlace::BranchEnd && next.kind == SourcePlace::Assignment;
+      if (!isBoth || !text.IsConstant(*next.value) ||
+          text.ColumnOf(*first.target) == text.ColumnOf(*next.target))
+        continue;
+      const std::size_t end = text.RangeOf(*first.value).end;
+      const TextView between = text.Written().substr(end, next.position - end);
+      const Text condition = text.InClauses(*branch.value), target = ColumnInClauses(*next.target),
+                 written = Text(text.Whole(*next.target)) + U" = " + Text(text.Whole(*next.value));
+      if (between.find_first_not_of(U"; ") != between.npos || condition.empty() || target.empty()) continue;
+      Note* const note = Add(
+          Note::SomeRows, *next.value,
+          U"not " + condition + U" and " + target + U" ~= " + Text(text.Whole(*next.value)), true,
+          written + U" changes all rows. To change only some, write: then do; ...; " + written + U"; end");
+      if (note) note->isOfChanges = true;
+    }
+  }
+
   // Whether people see a number as a percentage.
   bool IsShare(const Node& value) const {
     const Node* source = &text.SourceOf(value);
@@ -297,8 +322,9 @@ class NoteFinder {
     const Text in = ColumnInClauses(value);
     if (!(size > kTolerance) || text.HasDates(value)) return;
     if (IsShare(value)) {
-      if (size >= (isColumn ? kLeastShare : kLeastShare / 10))
-        AddUnit(kShares, value, in, number, Instead(Short(number / 100), written));
+      const Unit unit{0, size >= kLeastShare || !isColumn ? kShares.from : kFarNumbers.from, kAll,
+                      kShares.sentence};
+      if (size >= kLeastShare / 10) AddUnit(unit, value, in, number, Instead(Short(number / 100), written));
     } else if (std::regex_match(ToUtf8(digits.substr(0, 12)), kGroups) && (isRounded || !text.Clause())) {
       const Unit unit = isRounded ? Unit{1000 / size, 0, 0, U""} : kFarNumbers;
       Note* const note = AddUnit(unit, value, in, number);

@@ -438,9 +438,16 @@ TEST_F(RowNotes, TellThatNumbersHaveAnotherUnit) {
   const std::pair<std::string, std::string> kUpdates[] = {
       {"rate = rate + 5", "rate" + shares + " Write 0.05 instead of 5."},
       {"rate = rate + 0.05", ""},
-      {"total = 1.299", "1.299 has decimals. Write thousands without a point."},
+      {"rate = total / 10", "rate" + shares},
+      {"grams = 1.299", "1.299 has decimals. Write thousands without a point."},
       {"due = due + 7 * 86400", "due contains dates without times, to which days are added."},
       {"due = due + 7", ""},
+      {"if id > 1 then total = 5; grams = 3",
+       "grams = 3 changes all rows. To change only some, write: then do; ...; grams = 3; end"},
+      {"grams = 3; if id > 1 then total = 5", ""},
+      {"if id = 1 then total = 5; if id = 2 then total = 6; else total = 7",
+       "total = 5 has no effect, because the next \"if\" changes all rows. Write \"else if\" there."},
+      {"if id = 1 then total = 5; else if id = 2 then total = 6; else total = 7", ""},
   };
   for (const auto& [program, note] : kUpdates) {
     const std::string text = Run("zolt update rows '" + program + "' --where 'id = 1'").text;
