@@ -159,7 +159,7 @@ bool AreConstant(std::span<const double> values) {
 std::size_t RemoveClosures(std::span<double> values, std::size_t season, double year,
                            std::span<double> left) {
   constexpr double kFewest = 6, kRare = 0.1, kChance = 1e-3;
-  constexpr double kNearZero = 0.04;           // at the end, where nothing shows that more won't last
+  constexpr double kNearZero = 0.01;           // at the end, where nothing shows that more won't last
   constexpr double kFewestOfYear = 3.0 / 365;  // three days
   const std::vector<double> shares = SharesOfUsual(values, season);
   std::vector<Closure> all = FindClosures(shares);

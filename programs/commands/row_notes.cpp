@@ -182,8 +182,9 @@ void TellTruth(bool truth, const std::string& table, UseOfRows use) {
   };
   write(" To leave such rows out", note.without);
   write("\nTo change them, too", note.with);
-  if (use == UseOfRows::Update)
-    advice += std::string(note.without.empty() ? " " : "\n") + "To change the rows anyway, add --force.";
+  advice += note.without.empty() ? " " : "\n";
+  advice += use == UseOfRows::Update ? "To change the rows anyway, add --force."
+                                     : "To remove the rows anyway, delete them with delete-rows first.";
   throw std::runtime_error(sentence + advice);
 }
 

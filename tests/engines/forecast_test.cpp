@@ -254,7 +254,7 @@ TEST(ForecastTest, OnlyLongClosuresContinue) {
                 {52, 160, 8, 52.18, true},  {52, 160, 3, 52.18, false}, {7, 400, 40, 365.25, true},
                 {7, 120, 2, 365.25, false}, {7, 120, 8, 365.25, false}};
   for (const auto& [season, size, length, year, lasts] : kCases) {
-    for (const double share : {0.0, 0.02}) {
+    for (const double share : {0.0, 0.005}) {
       std::vector<double> visits;
       const auto usual = [season](std::size_t i) {
         return 4000 +
@@ -306,7 +306,7 @@ TEST(ForecastTest, LossesLast) {
   } kCases[] = {{7, 400, 25, 365.25}, {7, 400, 8, 365.25}, {7, 74, 14, 365.25}, {7, 64, 3, 365.25},
                 {7, 305, 5, 365.25},  {52, 120, 6, 52.18}, {12, 51, 3, 0},      {24, 600, 40, 8766}};
   for (const auto& [season, size, length, year] : kCases) {
-    for (const double share : {0.05, 0.2, 0.35, 0.6}) {
+    for (const double share : {0.02, 0.2, 0.35, 0.6}) {
       std::vector<double> users;
       for (std::size_t i = 0; i < size; ++i)
         users.push_back((1000 * (season == 7 ? kOfDay[i % 7] : 1) + 30 * std::cos(i * i)) *

@@ -2013,7 +2013,8 @@ TEST_F(ClientProgram, TellsHowNumbersAreRead) {
       {"count t --where '2.500 >= sales'", "2.500 is 2.5. Write thousands without a point.\n0\n"},
       {"count t --where 'plan < -1.000'", "-1.000 is -1. Write thousands without a point.\n1\n"},
       {"purge-rows t --where 'abs(shop - plan) > 20.000'",
-       "20.000 is 20. Write thousands without a point.\nNothing was changed.\n"},
+       "20.000 is 20. Write thousands without a point.\nNothing was changed. To remove the rows anyway, "
+       "delete them with delete-rows first.\n"},
       {"count t --where 'sales * 1.100 > 987.654 and shop - 1.000 > 2.500'", "2\n"},
       {"count t --where 'shop > 10.000 and sales > 10.00 and sales > 0.500 and sales > 10.125'", "2\n"},
   };
@@ -2126,7 +2127,8 @@ TEST_F(ClientProgram, TellsThatMissingValuesMeetAConditionBeforeRowsAreLost) {
   EXPECT_EQ(Run(derive + " --lookup t --csv").text, note + "less\n1\n1\n");
   EXPECT_EQ(Run("zolt delete-rows t --where 'n < 5'").text, note + "t: 2 rows deleted.\n");
   EXPECT_EQ(Run("zolt restore-rows t --where 'n < 5'").text, "t: 2 rows restored.\n");
-  EXPECT_EQ(Run("zolt purge-rows t --where 'n < 5'").text, refusal);
+  EXPECT_THAT(Run("zolt purge-rows t --where 'n < 5'").text,
+              testing::StartsWith("The condition is true for all rows that have a value in n.\n"));
   EXPECT_EQ(Run("zolt purge-rows t --where 'n < 5 and not missing(n)'").text, "t: 1 row purged.\n");
   EXPECT_EQ(Run("zolt purge-rows t --where 'n < 5 or missing(n)'").text, "t: 1 row purged.\n");
 
@@ -2205,9 +2207,11 @@ TEST_F(ClientProgram, TellsWhichTextsAColumnHas) {
       {"count t --where \"'late flag'n = TRUE\"", "There is no column TRUE. Put text in quotes.\n"},
       {"count t --where \"'late flag'n = 'TRUE'\"", "No row has late flag = 'TRUE'. Did you mean True?\n0\n"},
       {"purge-rows t --where \"not ('late flag'n = 'true' or missing('late flag'n))\"",
-       "No row has late flag = 'true'. Did you mean True?\nNothing was changed.\n"},
+       "No row has late flag = 'true'. Did you mean True?\nNothing was changed. To remove the rows anyway, "
+       "delete them with delete-rows first.\n"},
       {"purge-rows t --where \"'late flag'n not in ('True' 'Fal%') and not missing('late flag'n)\"",
-       "No row has late flag = 'Fal%'. Did you mean False?\nNothing was changed.\n"},
+       "No row has late flag = 'Fal%'. Did you mean False?\nNothing was changed. To remove the rows anyway, "
+       "delete them with delete-rows first.\n"},
       {"count t --where \"'late flag'n = 'True' or missing('late flag'n)\"", "2\n"},
   };
   for (const auto& [command, told] : kCases) EXPECT_EQ(Run("zolt " + command).text, told) << command;

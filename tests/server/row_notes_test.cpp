@@ -196,7 +196,9 @@ TEST_F(RowNotes, RowsAreOnlyChangedIfACalculationHasAResult) {
         "2 of the selected rows have no value in \"rank + 0\": missing values are less than all others.\n"
         "Nothing was changed. To leave such rows out, write: --where 'rank + 0 <= 2 and not missing(rank + "
         "0)'\nTo change them, too, write: --where 'rank + 0 <= 2 or missing(rank + 0)'\n" +
-            std::string(command.front() == 'u' ? "To change the rows anyway, add --force.\n" : ""))
+            std::string(command.front() == 'u'
+                            ? "To change the rows anyway, add --force.\n"
+                            : "To remove the rows anyway, delete them with delete-rows first.\n"))
         << command;
     EXPECT_EQ(answer.exitCode, 1);
   }
@@ -215,7 +217,7 @@ TEST_F(RowNotes, RowsAreOnlyChangedIfACalculationHasAResult) {
   // Texts that include missing values would also select rows whose units aren't below 99.
   EXPECT_EQ(Run("zolt purge-rows t --where 'price < units + 9 < 99'").text,
             "1 of the selected rows has no value in price: missing values are less than all others.\n"
-            "Nothing was changed.\n");
+            "Nothing was changed. To remove the rows anyway, delete them with delete-rows first.\n");
   EXPECT_EQ(Run("zolt delete-rows t --where 'abs(price - 5) < 4'").text,  // which can be restored
             "1 of the selected rows has no value in \"abs(price - 5)\": missing values are less than all "
             "others.\nt: 3 rows deleted.\n");
@@ -391,7 +393,8 @@ TEST_F(RowNotes, TellThatTextsHaveAnotherOrder) {
   // Only the last row differs.
   Run("(echo opens; yes 10:15 | head -1500; echo 9:05) > " + file + "; zolt load " + file + " t --replace");
   EXPECT_EQ(Run("zolt purge-rows t --where \"opens > '12:00'\"").text,
-            "opens has texts, so 12:00 comes before 9:05.\nNothing was changed.\n");
+            "opens has texts, so 12:00 comes before 9:05.\nNothing was changed. To remove the rows anyway, "
+            "delete them with delete-rows first.\n");
 }
 
 // Nobody purges or changes rows by numbers that are far from all values.
@@ -501,7 +504,11 @@ TEST_F(RowNotes, CompareTextsByWhatTheyMean) {
     if (order.empty())
       EXPECT_THAT(result, testing::StartsWith("t: " + purged + " row")) << clause;
     else
-      EXPECT_THAT(result, testing::EndsWith(" has texts, so " + order + "\nNothing was changed.\n"))
+      EXPECT_THAT(
+          result,
+          testing::EndsWith(
+              " has texts, so " + order +
+              "\nNothing was changed. To remove the rows anyway, delete them with delete-rows first.\n"))
           << clause;
   }
 }
@@ -539,7 +546,8 @@ TEST_F(RowNotes, KnowTextsThatMeanTheSame) {
 TEST_F(RowNotes, KnowOtherCapitals) {
   Run("printf 'id,state\n1,open\n2,Open\n3,paid\n' > " + file + "; zolt load " + file + " t --replace");
   const std::string refusal =
-      "state is written with other capitals, too. It has texts such as Open.\nNothing was changed.\n";
+      "state is written with other capitals, too. It has texts such as Open.\nNothing was changed. To remove "
+      "the rows anyway, delete them with delete-rows first.\n";
   const std::pair<std::string, std::string> kCases[] = {
       {"purge-rows t --where \"state <> 'open'\"", refusal},
       {"purge-rows t --where \"state <> 'open' and id = 3\"", "t: 1 row purged.\n"},
@@ -561,7 +569,8 @@ TEST_F(RowNotes, FindTextsThatMeanTheSameInLaterRows) {
                                                         {"b 12", "It has texts such as B12, b-12."}};
   for (const auto& [constant, advice] : kCases)
     EXPECT_EQ(Run("zolt purge-rows t --where \"code <> '" + constant + "'\"").text,
-              "No row has code = '" + constant + "'. " + advice + "\nNothing was changed.\n");
+              "No row has code = '" + constant + "'. " + advice +
+                  "\nNothing was changed. To remove the rows anyway, delete them with delete-rows first.\n");
 }
 
 TEST_F(RowNotes, AreNotPrintedForCorrectPrograms) {
