@@ -73,7 +73,7 @@ std::map<Text, std::int64_t> CountMarked(const ServerAddress& server, const Sele
 // Names texts of a column without the one in the condition. For an excluded one, only those that mean the
 // same or look like it, and nothing if there are none. If rows have it, only those with other capitals.
 std::optional<std::string> DescribeTexts(const ServerAddress& server, const Selection& rows, const Note& note,
-                                         TextView written, bool isThere) {
+                                         TextView written, bool isThere, bool isLoosely) {
   constexpr std::size_t kShown = 5, kLongest = 30, kRead = 100;  // of the constant
   if (note.column.empty()) return "";
   static const std::regex kWord("[1-9A-Za-z][0-9A-Za-z]{0,20}");
@@ -93,9 +93,10 @@ std::optional<std::string> DescribeTexts(const ServerAddress& server, const Sele
     if (lexer.Current().kind == programs::Token::TextLiteral) typed.emplace(lexer.Current().text);
   }
   const auto isOther = [&](const Text& text) {
-    const bool isSame = isThere ? programs::FoldCase(text) == programs::FoldCase(note.constant)
-                                : MeansSame(note.constant, text) || IsMistyped(note.constant, text) ||
-                                      MeansValueOf(constant, Encode(text));
+    const bool isSame = isThere
+                            ? programs::FoldCase(text) == programs::FoldCase(note.constant)
+                            : MeansSame(note.constant, text) || IsMistyped(note.constant, text, isLoosely) ||
+                                  MeansValueOf(constant, Encode(text));
     return !isSame || typed.contains(text);
   };
   if (isExcluded) std::erase_if(texts, isOther);
@@ -224,15 +225,17 @@ void PrintNotes(const ServerAddress& server, const Selection& rows, const Parsed
       if (note.kind == Note::MostRows && kMost * CountRows(server, counted, written, note.others) > count)
         continue;
       const std::optional<std::string> texts =
-          note.kind == Note::Unread  ? DescribeUnread(server, rows.table, written, note)
-          : note.kind == Note::Order ? DescribeComparison(server, rows, written, note)
-                                     : DescribeTexts(server, rows, note, written.Source().text, isThere);
+          note.kind == Note::Unread ? DescribeUnread(server, rows.table, written, note)
+          : note.kind == Note::Order
+              ? DescribeComparison(server, rows, written, note)
+              : DescribeTexts(server, rows, note, written.Source().text, isThere, use == UseOfRows::Purge);
       if (!texts) continue;
       const std::string sentence = WithoutControls(
           (isThere ? Encode(note.column) + " is written with other capitals, too." : Describe(note, count)) +
           *texts);
       if (note.kind == Note::CutOff && use != UseOfRows::Loaded) throw std::runtime_error(sentence);
-      if (refuses) Refuse(sentence, note, isOfClause, use);
+      if (refuses && AskNumRows(server, {rows.table, rows.where}) > 0)
+        Refuse(sentence, note, isOfClause, use);
       PrintInfo(sentence);
       told.insert(note.column);
     } catch (const RequestFailed&) {  // commands that only read work without notes

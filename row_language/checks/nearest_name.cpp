@@ -84,15 +84,15 @@ bool MeansSame(TextView typed, TextView name) {
   return !word.empty() && (word == its || std::ranges::any_of(kTruths, hasBoth) || Matches(typed, name));
 }
 
-bool IsMistyped(TextView typed, TextView name) {
-  constexpr std::size_t kLong = 6;  // tire and tyre
+bool IsMistyped(TextView typed, TextView name, bool isLoosely) {
+  constexpr std::size_t kShort = 6;  // tire and tyre
   const Text word = WordsOf(typed), its = WordsOf(name);
-  const auto begins = [](TextView shorter, TextView longer) {  // Sun and Sunday
-    return shorter.size() >= 5 && longer.starts_with(shorter.substr(0, shorter.size() - 1)) &&
-           std::ranges::none_of(longer.substr(shorter.size() - 1, longer.size() - shorter.size()),
-                                [](QJChar each) { return each == U' ' || IsAsciiDigit(each); });
+  const auto begins = [](TextView shorter, TextView longer) {
+    const TextView begin = shorter.substr(0, shorter.size() - 1);
+    return shorter.size() >= 5 && longer.starts_with(begin) && IsAsciiLetter(longer[begin.size()]);
   };
-  return AreMistyped(word, its, kLong) || begins(word, its) || begins(its, word);
+  return AreMistyped(word, its) ||
+         (isLoosely && (AreMistyped(word, its, kShort) || begins(word, its) || begins(its, word)));
 }
 
 Text NearestName(TextView word, std::span<const Text> names) {

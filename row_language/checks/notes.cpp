@@ -45,6 +45,8 @@ constexpr Unit kShares{0, 0.25, kAll, U"# contains percentages, where 5% is 0.05
     kDays{365, -kAll, 1, U"Beside dates, numbers are days."},
     kFarNumbers{1e-9, 0.015, 50, U"Nearly all values of # are much larger or smaller than "};
 
+constexpr std::size_t kMostNotes = 50;  // longer conditions have been generated
+
 class NoteFinder {
  public:
   NoteFinder(const AnalyzedText& itsText, std::vector<Note>& itsNotes) : text(itsText), notes(itsNotes) {}
@@ -126,7 +128,6 @@ class NoteFinder {
   // city = 'bonn', code <> '104', status in ('y' 'Y'). If the column has one of all these texts, others may
   // be missing today. But done <> 'no' changes the rows with false.
   void NoteTexts(const Node& test, const Node& value, const std::vector<TextView>& constants) {
-    constexpr std::size_t kMost = 50;  // notes; longer conditions have been generated
     const KnownColumn* const column = text.ColumnOf(value);
     const Text name = text.InClauses(value);
     if (!column || name.empty()) return NoteExcluded(test, value, constants);
@@ -143,7 +144,7 @@ class NoteFinder {
     const auto isIt = [&](const NodePair& each) { return text.ColumnOf(*each.first) == column; };
     const bool excludes =
         (HasElse() || Excludes(test)) && (text.Clause() || !std::ranges::all_of(text.Assignments(), isIt));
-    for (std::size_t i = 0; i < constants.size() && notes.size() < kMost; ++i) {
+    for (std::size_t i = 0; i < constants.size() && notes.size() < kMostNotes; ++i) {
       const TextView each = constants[i];
       if (excludes && isText(each)) add(Note::Excluded, each, each, true);
       if (KindOfConstant(each) == ConstantKind::Time) add(Note::Excluded, each, each);  // 9:30 and 09:30
@@ -167,7 +168,8 @@ class NoteFinder {
   void NoteExcluded(const Node& test, const Node& value, const std::vector<TextView>& constants) {
     const bool isFound = Is(text.SourceOf(value), Opcode::Index) && constants.front() == U"0",
                isText = value.isText && KindOfConstant(constants.front()) != ConstantKind::Missing;
-    if (!text.Clause() || (isFound ? Excludes(test) : !isText || !Excludes(test))) return;
+    const bool selectsOthers = AcceptedOrders(test, 0)[1] == negated.contains(&test);
+    if (!text.Clause() || selectsOthers == isFound || !(isFound || isText)) return;
     const Text all(constants.front().begin(), constants.back().end()),
         in = text.InClauses(value), found = isFound ? Text(U" > 0") : U" in (" + all + U')';
     Note* const note = Add(Note::NoRow, value, in.empty() ? in : in + found, false,
@@ -196,7 +198,7 @@ class NoteFinder {
     const std::vector<TextView> constants = other ? std::vector{text.Whole(*other)} : text.ElementsOf(test);
     if (value.isText)
       return IsOrder(test) ? NoteOrder(test, value, constants.front()) : NoteTexts(test, value, constants);
-    for (const TextView each : constants) NoteNumber(value, each);
+    for (const TextView each : constants) NoteNumber(value, each, &test);
     NoteExcluded(test, value, constants);
     if (text.DatesOf(value) == DateKind::DateTimes) NoteMidnight(whole, place, value, constants);
   }
@@ -228,9 +230,11 @@ class NoteFinder {
           text.Whole(*nearest->arguments[0]) != text.Whole(*alone->arguments[0]))
         continue;
       const Text in = text.InClauses(*alone), others = text.Replace(both, {{nearest, U"1"}});
-      Note* const note =
-          Add(Note::SomeRows, *alone, in.empty() ? in : in + U" and not (" + others + U')', true,
-              U"\"and\" comes before \"or\". Put the conditions that belong together in parentheses.");
+      Note* const note = Add(
+          Note::SomeRows, *alone, in.empty() ? in : in + U" and not (" + others + U')', true,
+          U"\"and\" comes before \"or\". Put the conditions that belong together in parentheses, if these "
+          U"are meant: (" +
+              Text(text.Whole(both)) + U')');
       if (note) note->isOfChanges = true;
     }
   }
@@ -312,7 +316,7 @@ class NoteFinder {
   }
 
   // share < 5, profit > 1.250, grams < 0.5, and price = 1.299 in updates
-  void NoteNumber(const Node& value, TextView written) {
+  void NoteNumber(const Node& value, TextView written, const Node* test = nullptr) {
     static const std::regex kGroups(R"(-?[1-9]\d{0,2}\.\d{3})");
     constexpr double kTolerance = 0.01, kLeastShare = 1.1;  // since some are 104%
     const TextView digits = WithoutQuotes(written);
@@ -332,12 +336,14 @@ class NoteFinder {
       note->sentence = Text(written) + (isRounded ? U" is " + Short(number) : U" has decimals") +
                        U". Write thousands without a point.";
       if (isRounded) note->others = U"abs(" + in + U" - round(" + in + U", 0.01)) > 0.0001";
-    } else if (isColumn && text.Clause()) {
+    } else if (isColumn && text.Clause() && test && IsOrder(*test) && notes.size() < kMostNotes) {
       const bool isFraction = size < 1;  // beside whole numbers other than 0 and 1
-      const Unit unit{isFraction ? 2 / size : kFarNumbers.least, kFarNumbers.from, kFarNumbers.to,
-                      kFarNumbers.sentence};
-      Note* const note = AddUnit(unit, value, in, number, Text(written) + U'.');
-      if (isFraction) note->others += U" and " + in + U" ~= floor(" + in + U')';
+      const Text selected = (negated.contains(test) ? U"not " : U"") + text.InClauses(*test);
+      Note* const note = AddUnit(kFarNumbers, *text.Clause(), in, number);
+      note->sentence = Fill(kFarNumbers.sentence, text.Whole(value)) + Text(written) + U'.';
+      note->rows = selected + U" and abs(" + in + U") > " + (isFraction ? U'1' : U'0');
+      note->others += (isFraction ? U" and " + in + U" ~= floor(" + in + U')' : Text()) + U" or abs(" + in +
+                      U") > 0 and not (" + selected + U')';
       note->preventsPurges = note->isOfChanges = true, note->isHarmful = false;
     }
   }
@@ -408,6 +414,7 @@ class NoteFinder {
     if (!areNumbers || whole.empty() ||
         !(HasPart(text.SourceOf(first), isInexact) || HasPart(text.SourceOf(second), isInexact)))
       return;
+    const bool isLimit = IsOrder(test) && text.IsConstant(second) && second.number != 0;
     // The errors of a difference are as large as those of its operands.
     const Node& source = text.SourceOf(first);
     const Text size = U"max(abs(" + other + U"), abs(" +
@@ -416,8 +423,8 @@ class NoteFinder {
     Note* const note =
         Add(Note::SomeRows, first, areClose + whole + (AcceptedOrders(test, 0)[1] ? U" = 0" : U" = 1"), true,
             U"Some values differ only by rounding errors. To treat them as equal, round both sides: round(" +
-                Text(text.Whole(first)) + U", 0.01)");
-    if (note) note->isOfChanges = IsOrder(test) && text.IsConstant(second) && second.number != 0;
+                Text(text.Whole(first)) + (isLimit ? U", 0.000001)" : U", 0.01)"));
+    if (note) note->isOfChanges = isLimit;
   }
 
   // a and b > 3, where `a` counts as true unless it is 0
@@ -482,7 +489,7 @@ class NoteFinder {
     if (column.isPercentage && IsProduct(value))  // 100 * sold / all
       AddUnit(kSharesFromCalculations, target, text.InClauses(value), 1);
     const auto isColumn = [&](const Node& each) { return text.ColumnOf(each) == &column; };
-    if (IsTruth(value) && !column.isText && !HasPart(value, isColumn))
+    if (IsTruth(value) && !column.isText && !(IsOrder(value) && HasPart(value, isColumn)))
       notes.push_back({Note::SomeRows,
                        column.name + U" has other numbers than 0 and 1, and would only have these.",
                        U"not missing(" + name + U") and not (" + name + U" in (0 1))", true});

@@ -312,10 +312,11 @@ TEST_F(RowNotes, HarmfulOnesPreventChanges) {
       {"day - '2024-05-25' > 5", "Beside times, numbers are seconds. For days, write: 5 * 86400", true},
       {"day - '2024-06-01' > 5 and id = 2", "Beside times, numbers are seconds. For days, write: 5 * 86400",
        true},
-      {"day + 7 > '2024-06-05'", "Beside times, numbers are seconds. For days, write: 7 * 86400", true},
+      {"day + 7 > '2024-06-05'", "Beside times, numbers are seconds. For days, write: 7 * 86400",
+       false},  // selects no row
       {"day + 60 > '2024-06-01 09:00' and id = 2", "", false},
       {"fee > 1", fees, true},
-      {"gross < fee", fees, true},
+      {"gross < fee", fees, false},             // the same
       {"fee * 2 > 3 and id > 1", "", false},    // - stands for a missing value
       {"total <> paid and id = 1", "", false},  // these are equal
       {"round(total, 0.01) <> round(paid, 0.01) or id = 1", "", false},
@@ -423,12 +424,20 @@ TEST_F(RowNotes, TellThatNumbersHaveAnotherUnit) {
       {"total > 1.000 and id < 3", "1.000 is 1. Write thousands without a point."},
       {"grams > 0.6 and id < 3", far},
       {"grams > 200 and id < 3", ""},
+      {"grams < 200000 and id < 3", "Nearly all values of grams are much larger or smaller than 200000."},
+      {"grams > 20000 and id < 3", ""},
+      {"grams = 0.6 or id = 3", ""},
+      {"id < 0.1 or grams > 100", "The condition is true for all rows."},
+      {"user <> 'Karl' and id = 3", "No row has user = 'Karl'."},
+      {"user <> 'Karl' and id = 4", "No row has user = 'Karl'."},  // selects no row
       {"index(lower(user), 'Weber') = 0 and id < 3", "No row has index(lower(user), 'Weber') > 0."},
       {"index(user, 'Web') = 0 and id < 3", ""},
       {"substr(code, 1, 3) <> 'MT' and id < 3", "No row has substr(code, 1, 3) in ('MT')."},
       {"substr(code, 1, 2) <> 'MT' and id < 3", ""},
       {"user = 'Weber' or user = 'Kim' and id < 3",
-       "\"and\" comes before \"or\". Put the conditions that belong together in parentheses."},
+       "\"and\" comes before \"or\". Put the conditions that belong together in parentheses, if these are "
+       "meant: "
+       "(user = 'Kim' and id < 3)"},
       {"user = 'Kim' or (user = 'Weber' and id < 2)", ""},
   };
   for (const auto& [clause, note] : kPurges) {
