@@ -198,7 +198,9 @@ class NoteFinder {
     const std::vector<TextView> constants = other ? std::vector{text.Whole(*other)} : text.ElementsOf(test);
     if (value.isText)
       return IsOrder(test) ? NoteOrder(test, value, constants.front()) : NoteTexts(test, value, constants);
-    for (const TextView each : constants) NoteNumber(value, each, &test);
+    for (const TextView each : constants) {
+      if (!NoteNumber(value, each)) NoteFarNumber(test, value, each);
+    }
     NoteExcluded(test, value, constants);
     if (text.DatesOf(value) == DateKind::DateTimes) NoteMidnight(whole, place, value, constants);
   }
@@ -315,37 +317,46 @@ class NoteFinder {
     return column && column->isPercentage;
   }
 
-  // share < 5, profit > 1.250, grams < 0.5, and price = 1.299 in updates
-  void NoteNumber(const Node& value, TextView written, const Node* test = nullptr) {
+  // share < 5, profit > 1.250, and price = 1.299 in updates. Returns whether the number is doubtful.
+  bool NoteNumber(const Node& value, TextView written) {
     static const std::regex kGroups(R"(-?[1-9]\d{0,2}\.\d{3})");
-    constexpr double kTolerance = 0.01, kLeastShare = 1.1;  // since some are 104%
+    constexpr double kLeastShare = 1.1;  // since some are 104%
     const TextView digits = WithoutQuotes(written);
     const double number = TextToNumber(digits).value_or(0), size = std::abs(number);
-    const bool isColumn = text.ColumnOf(value),
-               isRounded = digits.ends_with(U'0');  // nobody writes the last zero of a decimal
+    const bool isRounded = digits.ends_with(U'0');  // nobody writes the last zero of a decimal
     const Text in = ColumnInClauses(value);
-    if (!(size > kTolerance) || text.HasDates(value)) return;
+    if (!(size > 0) || in.empty() || text.HasDates(value)) return false;
     if (IsShare(value)) {
-      const Unit unit{0, size >= kLeastShare || !isColumn ? kShares.from : kFarNumbers.from, kAll,
-                      kShares.sentence};
-      if (size >= kLeastShare / 10) AddUnit(unit, value, in, number, Instead(Short(number / 100), written));
-    } else if (std::regex_match(ToUtf8(digits.substr(0, 12)), kGroups) && (isRounded || !text.Clause())) {
-      const Unit unit = isRounded ? Unit{1000 / size, 0, 0, U""} : kFarNumbers;
-      Note* const note = AddUnit(unit, value, in, number);
-      if (!note) return;
-      note->sentence = Text(written) + (isRounded ? U" is " + Short(number) : U" has decimals") +
-                       U". Write thousands without a point.";
-      if (isRounded) note->others = U"abs(" + in + U" - round(" + in + U", 0.01)) > 0.0001";
-    } else if (isColumn && text.Clause() && test && IsOrder(*test) && notes.size() < kMostNotes) {
-      const bool isFraction = size < 1;  // beside whole numbers other than 0 and 1
-      const Text selected = (negated.contains(test) ? U"not " : U"") + text.InClauses(*test);
-      Note* const note = AddUnit(kFarNumbers, *text.Clause(), in, number);
-      note->sentence = Fill(kFarNumbers.sentence, text.Whole(value)) + Text(written) + U'.';
-      note->rows = selected + U" and abs(" + in + U") > " + (isFraction ? U'1' : U'0');
-      note->others += (isFraction ? U" and " + in + U" ~= floor(" + in + U')' : Text()) + U" or abs(" + in +
-                      U") > 0 and not (" + selected + U')';
-      note->preventsPurges = note->isOfChanges = true, note->isHarmful = false;
+      Unit unit = kShares;
+      if (size < kLeastShare && text.ColumnOf(value)) unit.from = kFarNumbers.from;
+      return size >= kLeastShare / 10 &&
+             AddUnit(unit, value, in, number, Instead(Short(number / 100), written));
     }
+    if (!std::regex_match(ToUtf8(digits.substr(0, 12)), kGroups) || (!isRounded && text.Clause()))
+      return false;
+    Note& note = *AddUnit(isRounded ? Unit{1000 / size, 0, 0, U""} : kFarNumbers, value, in, number);
+    note.sentence = Text(written) + (isRounded ? U" is " + Short(number) : U" has decimals") +
+                    U". Write thousands without a point.";
+    if (isRounded) note.others = U"abs(" + in + U" - round(" + in + U", 0.01)) > 0.0001";
+    return true;
+  }
+
+  // grams > 0.5 and kind = 'fish', which selects nearly all fish
+  void NoteFarNumber(const Node& test, const Node& value, TextView written) {
+    constexpr double kTolerance = 0.01;
+    const double number = TextToNumber(written).value_or(0);
+    const Text in = text.InClauses(value), whole = text.InClauses(test);
+    if (!text.Clause() || !IsOrder(test) || !text.ColumnOf(value) || text.HasDates(value) || whole.empty() ||
+        !(std::abs(number) > kTolerance) || notes.size() >= kMostNotes)
+      return;
+    const bool isFraction = std::abs(number) < 1;  // beside whole numbers other than 0 and 1
+    const Text selected = (negated.contains(&test) ? U"not " : U"") + whole, size = U"abs(" + in + U')';
+    Note& note = *AddUnit(kFarNumbers, *text.Clause(), in, number);
+    note.sentence = Fill(kFarNumbers.sentence, text.Whole(value)) + Text(written) + U'.';
+    note.rows = selected + U" and " + size + (isFraction ? U" > 1" : U" > 0");
+    note.others += (isFraction ? U" and " + in + U" ~= floor(" + in + U')' : Text()) + U" or " + size +
+                   U" > 0 and not (" + selected + U')';
+    note.preventsPurges = note.isOfChanges = true, note.isHarmful = false;
   }
 
   // shipped - ordered > 5, shipped > ordered + 5, mod(ordered, 86400) < 12, '2024-06-01' - born > 18
@@ -362,9 +373,10 @@ class NoteFinder {
     if (dates == DateKind::None || (isSince && (isDate || !areTimes)) || number.kind != Node::Number ||
         !(std::abs(number.number) > 0))
       return;
-    const Text in = isDate ? U'(' + text.InClauses(other) + U" - " + text.InClauses(*first) + U')'
-                           : text.InClauses(duration);
-    AddUnit(areTimes ? kSeconds : kDays, value, in, number.number, InLargerUnit(number, areTimes));
+    const Text in = text.InClauses(isDate ? *first : duration), limit = text.InClauses(other);
+    if (in.empty() || limit.empty()) return;
+    AddUnit(areTimes ? kSeconds : kDays, value, isDate ? U'(' + limit + U" - " + in + U')' : in,
+            number.number, InLargerUnit(number, areTimes));
   }
   Text InLargerUnit(const Node& number, bool areTimes) const {
     return (areTimes ? U" For days, write: " : U" For years, write: ") + Text(text.Whole(number)) +
