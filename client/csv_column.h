@@ -317,9 +317,10 @@ struct CsvColumn {
   // Determines the type from the fields of the column.
   void SetType(const CsvColumnStatistics& found, DecimalMark mark);
 
-  // Whether commas such as in 1,250 and 12,5 are decimal marks if the numbers have decimals.
+  // Whether the numbers may have decimal commas although the file suggests points: 1,250 and 12,5 decimals,
+  // or 1.250 a thousand.
   bool MayHaveCommas() const {
-    return decimalMark == '.' && fields.symbol == 0 && fields.hasCommas && !fields.hasUnclearPoints &&
+    return decimalMark == '.' && fields.symbol == 0 && fields.hasCommas != fields.hasUnclearPoints &&
            fields.AreNumbers(',');
   }
   // Sets the type to that of an existing column. Throws if no field can be converted; other fields are

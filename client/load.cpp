@@ -392,11 +392,18 @@ char FindDecimalMark(const ServerAddress& server, const std::string& table, cons
   const std::int64_t rows = count({});
   if (rows > 0 && 2 * (countBeyond(U"0.01") - countBeyond(U"0.001")) >= rows)
     return its.hasCommas ? ',' : '.';
-  if (!field.isMarkAssumed || rows == 0) return 0;
+  if (rows == 0) return field.isMarkAssumed ? '\0' : field.decimalMark;
   std::ranges::sort(unclear);
   const auto limit = [&](double factor) {
     return FromAscii(NumberToText(factor * unclear[unclear.size() / 2], 12));
   };
+  // Points are likely if commas separate the fields. But quoted 1,250 may be 1.25 if most numbers of the
+  // table have decimals and few have two, as prices do, and 1.250 may be 1250 if more of them are of that
+  // size.
+  const bool isLikely = its.hasCommas ? 2 * countBeyond(U"1") <= rows || 2 * countBeyond(U"0.1") > rows
+                                      : count(U" and " + size + U" <= " + limit(10)) >=
+                                            count(U" and " + size + U" >= " + limit(100));
+  if (!field.isMarkAssumed && isLikely) return field.decimalMark;
   // 24560 is much larger than 25, and 24.56 much smaller than 18000.
   const bool mayBeThousands = count(U" and " + size + U" >= " + limit(10)) > 0;
   bool mayBeDecimals = count(U" and " + size + U" <= " + limit(100)) > 0 && !its.AreThousands() &&
@@ -436,7 +443,8 @@ void FindDecimalMarks(const ServerAddress& server, const std::string& table, con
     CsvColumn& field = fields[i];
     const bool isOpen = field.isMarkAssumed || (!hasPoints && field.MayHaveCommas());
     if (!isOpen || field.fields.mustBeTexts || DatesOf(columns[i]) != DateKind::None) continue;
-    OpenColumn& its = open.emplace_back(OpenColumn{field, file.FindUnclearNumbers(field)});
+    OpenColumn& its = open.emplace_back(
+        OpenColumn{field, file.FindUnclearNumbers(field), field.isMarkAssumed ? '\0' : field.decimalMark});
     if (columns[i].type != QJPLIM_COLINFO::kNumeric || (its.unclear.empty() && !field.fields.needsComma))
       continue;
     const Text name = GenerateNLiteral(FieldText(columns[i].name));
@@ -444,11 +452,13 @@ void FindDecimalMarks(const ServerAddress& server, const std::string& table, con
     if (its.mark != 0) told.insert(its.mark);
   }
   for (auto& [field, unclear, mark] : open) {
-    if (mark == 0 && field.isMarkAssumed && field.isNumeric && !unclear.empty()) {
+    const bool isAssumed = field.isMarkAssumed || mark != field.decimalMark;
+    if (mark == 0 && field.isNumeric && !unclear.empty()) {
       if (told.size() != 1) RefuseOpenMark(field, unclear[0]);
       mark = *told.begin();
     }
-    if (mark != 0) field.SetType(CsvColumnStatistics(field.fields), {mark, !field.fields.needsComma});
+    if (mark != 0)
+      field.SetType(CsvColumnStatistics(field.fields), {mark, isAssumed && !field.fields.needsComma});
   }
 }
 

@@ -540,6 +540,11 @@ TEST_F(LoadTest, AppendsToNumbers) {
       {"12.5\n7\n8", "\"1,5\"", "12.5|7|8|1.5|"},
       {"12", "\"1,250\"", "12|1250|"},
       {"12\n.A", "\"1,5\"", ""},  // may be two answers
+      // Numbers with three digits behind the mark may have the other one.
+      {"\"1.250,500\"\n\"225,000\"\n\"0,750\"", "\"1,500\"", ""},
+      {"\"1.250,50\"\n\"225,00\"", "\"2.500\"", ""},
+      {"1400", "1.400", "1400|1400|", ","},
+      {"12.5\n3\n1250", "1.234", "12.5|3|1250|1.234|"},
   };
   for (const auto& [first, second, rows, assumed] : cases) {
     const SharedTable table = Load("v\n" + std::string(first) + '\n');
