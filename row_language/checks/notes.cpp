@@ -361,6 +361,7 @@ class NoteFinder {
 
   // shipped - ordered > 5, shipped > ordered + 5, mod(ordered, 86400) < 12, '2024-06-01' - born > 18
   void NoteDuration(const Node& value, const Node& other) {
+    constexpr double kMostHours = 1000;  // or days; larger numbers are seconds
     const Node &source = text.SourceOf(value),
                &duration = Is(source, Opcode::Absolute) ? *source.arguments[0] : source;
     const auto& [first, second, third] = duration.arguments;
@@ -371,7 +372,7 @@ class NoteFinder {
     const bool areTimes = dates == DateKind::DateTimes,
                isSince = text.IsConstant(isDate ? *first : *second) && !Is(duration, Opcode::Modulo);
     if (dates == DateKind::None || (isSince && (isDate || !areTimes)) || number.kind != Node::Number ||
-        !(std::abs(number.number) > 0))
+        !(std::abs(number.number) > 0) || std::abs(number.number) > kMostHours)
       return;
     const Text in = text.InClauses(isDate ? *first : duration), limit = text.InClauses(other);
     if (in.empty() || limit.empty()) return;
