@@ -430,7 +430,7 @@ void CsvFile::FindTypes() {
     // Unquoted NA is text if it occurs among other codes, such as those of countries.
     const CsvColumnStatistics& its = all[i];
     const bool quotesTexts = its.hasQuotes || (areNamesQuoted && !its.hasOthers),
-               areCodes = columns[i].areCodes.value_or(its.hasPairs && its.width <= CsvColumn::kLongestCode);
+               areCodes = columns[i].areCodes.value_or(its.pairs > its.longTexts);
     columns[i].isWordMissing = its.hasMissingWord && (quotesTexts || !areCodes);
   }
 }

@@ -50,7 +50,10 @@ bool CsvColumnStatistics::IsLogical(std::string_view text) {
 void CsvColumnStatistics::AddPair(const CsvField& field) {
   const bool isMissing = field.text == CsvColumn::kMissingWord;
   hasMissingWord |= isMissing && !field.isQuoted;
-  hasPairs |= !isMissing;
+  const auto has = [&](char first, char last) {
+    return std::ranges::any_of(field.text, [=](char each) { return each >= first && each <= last; });
+  };
+  pairs += !isMissing && has('A', 'Z') && !has('a', 'z');
 }
 
 void CsvColumnStatistics::AddForm(std::string_view number) {

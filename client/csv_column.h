@@ -52,7 +52,6 @@ struct CsvFindings {
   bool hasLongNumbers = false;   // more digits than the default format shows
   bool hasLongDecimals = false;  // the first text is a number whose last digits would be lost
   bool hasLongWholes = false;    // the same for a whole number, also behind other texts of the first chunk
-  bool hasPairs = false;         // other texts of two characters, such as country codes
 
   // Merges all members, which therefore must be of this type.
   void Merge(const CsvFindings& other) {
@@ -82,6 +81,7 @@ struct CsvColumnStatistics : CsvFindings {
   // Of a field: marked numbers are such as 4,70 or 501 234 567, dates have a day, and codes are such as
   // 01234.
   enum Kind { Number, MarkedNumber, Amount, Date, Month, Code, Text, kKinds };
+  static constexpr std::size_t kLongestCode = 3;  // of a country
 
   bool mustBeNumbers = false;           // as the caller wants: other texts are missing values
   bool mustBeTexts = false;             // as the caller wants, or the table to which rows are appended
@@ -89,6 +89,8 @@ struct CsvColumnStatistics : CsvFindings {
   std::uint8_t timeDecimals = 0;        // maximum number of decimals of seconds
   std::uint8_t dateOrders = kAnyOrder;  // in which all dates can be read
   std::size_t width = 1;                // bytes of the longest text
+  // Codes of two characters other than NA, such as those of countries, and texts that are longer than codes.
+  std::uint64_t pairs = 0, longTexts = 0;
   // Offset in the file of the first field of each kind, at least until there is a text.
   std::array<std::uint64_t, kKinds> places{kNowhere, kNowhere, kNowhere, kNowhere,
                                            kNowhere, kNowhere, kNowhere};
@@ -100,6 +102,7 @@ struct CsvColumnStatistics : CsvFindings {
   // `place`: offset of the field in the file.
   void Add(const CsvField& field, std::uint64_t place) {
     width = std::max(width, field.Length());
+    longTexts += field.text.size() > kLongestCode;
     if (field.text.size() == 2) AddPair(field);
     hasQuotes |= field.isQuoted;
     if (!hasOthers && !field.isQuoted) hasOthers = !IsLogical(field.text);
@@ -126,6 +129,8 @@ struct CsvColumnStatistics : CsvFindings {
     timeDecimals = std::max(timeDecimals, other.timeDecimals);
     dateOrders &= other.dateOrders;
     width = std::max(width, other.width);
+    pairs += other.pairs;
+    longTexts += other.longTexts;
     for (std::size_t kind = 0; kind < kKinds; ++kind) {
       places[kind] = std::min(places[kind], other.places[kind]);
       counts[kind] += other.counts[kind];
@@ -295,7 +300,6 @@ std::string SuggestTexts(const std::string& kept, const std::string& column);
 // A column of the file, and how its fields are converted.
 struct CsvColumn {
   static constexpr std::string_view kMissingWord = "NA";
-  static constexpr std::size_t kLongestCode = 3;  // country codes
 
   std::string name;
   CsvColumnStatistics fields{};

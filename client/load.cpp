@@ -368,11 +368,14 @@ DateKind DatesOf(const QJPLIM_COLINFO& column) { return DatesOfFormat(FieldText(
 // Whether the texts of a table's column are codes such as those of countries, so that NA is one, too. Empty
 // if it has no texts.
 std::optional<bool> HasCodes(const ServerAddress& server, const std::string& table, const Text& column) {
-  const auto has = [&](const Text& condition) { return AskNumRows(server, {table, condition}) > 0; };
-  if (!has(U"not missing(" + column + U")")) return {};
-  const Text length = U"length(" + column + U") ";
-  return has(column + U" = 'NA'") ||
-         (has(length + U"= 2") && !has(length + U"> " + FromAscii(std::to_string(CsvColumn::kLongestCode))));
+  const auto count = [&](const Text& condition) { return AskNumRows(server, {table, condition}); };
+  if (count(U"not missing(" + column + U")") == 0) return {};
+  const Text length = U"length(" + column + U") ",
+             longest = FromAscii(std::to_string(CsvColumnStatistics::kLongestCode)),
+             areCapitals =
+                 U" and upper(" + column + U") = " + column + U" and lower(" + column + U") ~= " + column;
+  return count(column + U" = 'NA'") > 0 ||
+         count(length + U"= 2" + areCapitals) > count(length + U"> " + longest);
 }
 
 // The decimal mark with which numbers such as 24,560 are like those of the table: neither much larger or

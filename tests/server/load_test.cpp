@@ -366,7 +366,7 @@ TEST_F(LoadTest, KeepsTextsThatLookLikeMissingValues) {
   // Unless other values are missing, too, NA may be a country code.
   EXPECT_THAT(RowTexts(*Load("code,n\nNA,1\nZA,\n")), ElementsAre("NA|1|", "ZA|.|"));
   EXPECT_THAT(RowTexts(*Load("code,n\n\"NA\",1\nNA,NA\nZA,2\n")), ElementsAre("NA|1|", "  |.|", "ZA|2|"));
-  EXPECT_THAT(RowTexts(*Load("code,n\nNA,1\nna,2\n")), ElementsAre("NA|1|", "na|2|"));
+  EXPECT_THAT(RowTexts(*Load("code,n\nNA,1\nna,2\n")), ElementsAre("  |1|", "na|2|"));
 }
 
 TEST_F(LoadTest, ColumnsOfMissingValuesGetTheirTypeLater) {
