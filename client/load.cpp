@@ -561,8 +561,11 @@ LoadedFile AppendRows(const ServerAddress& server, const std::string& path, cons
   }
   SetTypes(reader.File(), options);
   if (options.decimalMark == 0) FindDecimalMarks(server, example, columns, reader.File());
-  for (std::size_t i = 0; i < fields.size(); ++i)
+  for (std::size_t i = 0; i < fields.size(); ++i) {
     CheckPercentages(server, example, columns[i], reader.File(), fields[i]);
+    // An empty copy of the table has its texts, too, even if they look like numbers or dates.
+    if (example != table && fields[i].fields.mustBeTexts) ReadAs(columns[i], fields[i]);
+  }
   AppendedRows rows(columns, fields, AskEncoding(server, table));
   rows.format.isPadded = IsMostlyPadding(reader.File(), static_cast<std::size_t>(rows.format.rowLength));
   std::vector<Text> computed;

@@ -132,6 +132,15 @@ TEST_F(Imports, AppendNoOtherValuesToComputedColumns) {
             "n,city,twice\n1,Rome,2\n2,,4\n");
 }
 
+// They are compared as texts, even if they look like dates.
+TEST_F(Imports, AppendComputedTexts) {
+  Write("t.csv", "day\n2024-01-05\n");
+  EXPECT_EQ(RunInFolder("(zolt load t.csv --replace; zolt columns t 'month = substr(put(day, E8601DA10.), 1, "
+                        "7)'; zolt save t more.csv) > log 2>&1; zolt append t more.csv")
+                .text,
+            "t: 1 row added.\n");
+}
+
 // A column that joins texts from row to row grows with the table. It isn't cut where it would get too long.
 TEST_F(Imports, AppendNoTextsThatMakeJoinedOnesTooLong) {
   const std::string name = std::string(100, 'a') + '\n';
