@@ -204,13 +204,11 @@ std::size_t FindNames(std::span<const CsvLine> lines, const LineShape& usual) {
   return hasTitle && !NamesColumns(lines.subspan(*found), isSingle) ? 0 : *found;
 }
 
-// Whether most lines are alike, and none below the names has more fields than these, except for empty ones at
-// the end. Rows may have one more, as they begin with their own names.
+// Whether most lines are alike, and have names for all fields. Rows may have one more, as they begin with
+// their own names. A few may have a separator in a text.
 bool IsComplete(std::span<const CsvLine> lines, const LineShape& usual, std::size_t names) {
-  const std::size_t count = lines[names].fields.size(), most = std::max(count, usual.fields);
-  return AreAlike(lines, usual, names) && count + (count > 1) >= usual.fields &&
-         std::ranges::all_of(lines.subspan(names),
-                             [&](const CsvLine& line) { return line.isValid && FilledLength(line) <= most; });
+  const std::size_t count = lines[names].fields.size();
+  return AreAlike(lines, usual, names) && lines[names].isValid && count + (count > 1) >= usual.fields;
 }
 
 // Compares the fields with those that another separator gives.
