@@ -95,6 +95,8 @@ bool AreAligned(std::string_view text, std::size_t columns) {
   return !text.empty();
 }
 
+constexpr std::string_view kSpacedNumbers = "0123456789.+-eENA ";
+
 // Spaces are separators only if all names are quoted, or if the first row consists of the same number of
 // numbers.
 CsvSeparator FindSpaces(std::string_view text) {
@@ -104,13 +106,27 @@ CsvSeparator FindSpaces(std::string_view text) {
   if (gaps > 0 && std::ranges::count(names, '"') == 2 * (gaps + 1)) return {' '};
   std::string_view row = text.substr(std::min(names.size() + 1, text.size()));
   row = row.substr(0, row.find_first_of("\r\n"));
-  if (row.find_first_not_of("0123456789.+-eENA ") != row.npos) return {};
+  if (row.find_first_not_of(kSpacedNumbers) != row.npos) return {};
   for (const CsvSeparator spaces : {CsvSeparator{' ', true}, CsvSeparator{' '}}) {
     const std::size_t count = CountFields(text, spaces);
     if (count == 1 || CountFields(row, spaces) != count) continue;
     return AreAligned(text, count) ? spaces : CsvSeparator{' '};
   }
   return {};
+}
+
+// The line with the names of numbers that spaces separate, if there is a title above it. Otherwise 0.
+std::size_t FindSpacedNames(std::string_view text, bool isCut) {
+  const std::vector<CsvLine> lines = DivideLines(text, isCut, {'\0'});  // into whole lines
+  const auto isRow = [](const CsvLine& line) {
+    return line.fields[0].find_first_not_of(kSpacedNumbers) == std::string_view::npos;
+  };
+  const auto first = std::ranges::find_if(lines, isRow);
+  const auto above = first - lines.begin();
+  const bool areRows =
+      std::all_of(first, lines.end(), isRow) && std::ranges::all_of(lines, &CsvLine::isValid);
+  if (above < 2 || 2 * above > std::ssize(lines) || !areRows) return 0;
+  return FindSpaces(text.substr(first[-1].begin)).separator == ' ' ? static_cast<std::size_t>(above - 1) : 0;
 }
 
 // Whether most of the fields that a column has in these lines are years.
@@ -272,9 +288,12 @@ CsvHeading FindHeading(std::string_view text, bool isCut, char declared) {
     usual = shape;
     lines = std::move(its);
   }
-  if (separator == 0) lines = DivideLines(text, isCut, {'\0'});  // into whole lines
+  // A separator may only occur in the title.
+  const std::size_t spaced = declared != 0 || AreAlike(lines, usual, 0) ? 0 : FindSpacedNames(text, isCut);
+  if (spaced > 0) separator = 0;
+  if (separator == 0) lines = DivideLines(text, isCut, {'\0'});
   if (lines.empty()) return {};
-  const std::size_t names = FindNames(lines, usual);
+  const std::size_t names = spaced > 0 ? spaced : FindNames(lines, usual);
   CsvHeading heading;
   heading.begin = lines[names].begin;
   if (separator == 0) {

@@ -188,6 +188,8 @@ TEST_F(LoadTest, FindsTheNames) {
       {"Report\nby AB\n\nid;RSD;Abs\na;1,5;2,5\n", "id|RSD|Abs|", "Report"},
       {"# -\n# Traffic\n# Shop\n# 2024\nChannel,Users,New\nDirect,800,950\nPaid,310,400\n",
        "Channel|Users|New|"},
+      {"Rates, by age\n\n  Year  Age\n  2018    0\n  2018    1\n", "Year|Age|", "Rates, by age"},
+      {"\"name\" \"n\"\n\"Lee\" 5\nNA 7\nNA 8\n", "name|n|"},
       // Remarks without a name, and a column of texts with commas.
       {"id;value;\nA;5;\nB;6;\nC;n.d.;check\nD;7;\n", "id|value|column3|"},
       {"note\nfine\ngood\nold, but clean, quiet\n", ""},
