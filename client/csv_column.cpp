@@ -139,24 +139,29 @@ CsvColumnStatistics::Kind CsvColumnStatistics::UsualKind() const {
   return *most == 0 ? Text : static_cast<Kind>(most - counts.begin());
 }
 
-std::optional<std::uint64_t> CsvColumnStatistics::FindOddField(char separator, char wantedMark) const {
+std::optional<std::uint64_t> CsvColumnStatistics::FindOddField(char separator, char wantedMark,
+                                                               bool hasPoints) const {
   if (MayBeDates()) return {};
   if (MayBeDecimals()) return places[hasLongDecimals ? Text : Code];
   if (AreExponents()) return places[Number];
+  if (symbol != 0 && AreNumbers() && AreCodes()) return places[Amount];
   CsvColumnStatistics numbers = *this;
   numbers.KeepNumbers();
-  const char mark = DecimalMarks({&numbers, 1}, separator, wantedMark).Of(numbers).mark;
+  const DecimalMark mark = DecimalMarks({&numbers, 1}, separator, wantedMark).Of(numbers);
+  // Even if commas separate the fields, quoted 12,50 may be 12.5, unless others have points.
+  const bool mayBeNumbers =
+      numbers.AreNumbers(mark.mark) || (numbers.AreNumbers() && mark.isAssumed && !hasPoints);
   auto found = counts;
   auto odd = places;
-  if (!AreNumbers() && numbers.AreNumbers(mark) && !AreCodes()) {
+  if (!AreNumbers() && mayBeNumbers && !AreCodes()) {
     found[Number] += std::exchange(found[MarkedNumber], 0);
     odd[MarkedNumber] = kNowhere;
   }
   const auto usual = static_cast<std::size_t>(std::ranges::max_element(found) - found.begin());
   const std::uint32_t others = std::accumulate(found.begin(), found.end(), 0u) - found[usual];
-  // Codes such as CAD 12 are texts, too, and 01067 beside 10115, but not beside 5.
+  // 01067 is a code beside 10115, but not beside 5.
   const bool areTexts = usual == Text || usual == MarkedNumber || usual == Code ||
-                        (usual == Amount && AreCodes()) || (usual == Number && hasCodes && !hasHundreds);
+                        (usual == Number && hasCodes && !hasHundreds);
   // Beside some times such as 1:00.32, 59.40 is a time, too.
   const std::uint32_t least = OrderOfTimes() == TimeOrder::Mixed ? 10 * others : others;
   if (areTexts || found[usual] <= least) return {};

@@ -796,7 +796,7 @@ TEST_F(LoadTest, ReportsOddTexts) {
       {"10115", "01067", false},
       {"+4930123456", "none", false},
       {"501 234 567", "none", false},
-      {"CAD 12", "none", false},
+      {"CHF 12", "none"},
       {"\"1,2\"", "none", false},
       {"2024-05-17", "2024-05-18", false},
   };
@@ -820,17 +820,21 @@ TEST_F(LoadTest, ReportsOddTexts) {
 
 TEST_F(LoadTest, ReportsTextsIfMostValuesAreNumbers) {
   constexpr int kRows = 10;
-  for (int odd = 1; odd < kRows; ++odd) {
-    std::string lines = "x\n";
-    for (int i = 0; i < kRows; ++i) lines += i < odd ? "ask\n" : "7.5\n";
-    std::ofstream(path) << lines;
-    EXPECT_EQ(LoadCsv(address, path, "t", {}, {.mayReplace = true}).oddTexts.size(), 2 * odd < kRows) << odd;
+  for (const std::string number : {"7.5\n", "\"7,5\"\n"}) {
+    for (int odd = 1; odd < kRows; ++odd) {
+      std::string lines = "x\n";
+      for (int i = 0; i < kRows; ++i) lines += i < odd ? "ask\n" : number;
+      std::ofstream(path) << lines;
+      EXPECT_EQ(LoadCsv(address, path, "t", {}, {.mayReplace = true}).oddTexts.size(), 2 * odd < kRows)
+          << odd << number;
+    }
   }
 }
 
 TEST_F(LoadTest, ReportsCodesThatMayBeNumbers) {
   const std::tuple<const char*, const char*, const char*, const char*> cases[] = {
       {"007.50", "012.25", "7.5|12.25|", ""},
+      {"CHF 900", "CHF 1200", "900|1200|", ""},
       {"1234567890.3333333333", "987654321.25", "1234567890.3333333|987654321.25|",
        ", whose last digits numbers would lose"}};
   for (const auto& [first, second, numbers, reason] : cases) {
