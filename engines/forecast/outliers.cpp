@@ -49,6 +49,18 @@ double MiddleOf(std::vector<double> numbers) {
   return *middle;
 }
 
+// The usual distance between successive known values.
+double UsualStep(std::span<const double> values) {
+  std::vector<double> steps;
+  double last = kMissing;
+  for (const double value : values) {
+    if (!std::isfinite(value)) continue;
+    if (!IsMissing(last)) steps.push_back(std::abs(value - last));
+    last = value;
+  }
+  return steps.empty() ? 0 : MiddleOf(std::move(steps));
+}
+
 // Whether the values some seasons before or after are on average about as far away or farther, or all
 // unknown.
 bool ComesAgain(std::span<const double> values, const Outlier& outlier, std::size_t season) {
@@ -147,6 +159,69 @@ bool ComesEachYear(std::span<const double> shares, const Closure& closure, std::
   return isKnown;
 }
 
+// Returns the mean of the cycle that begins at each place, or of its part in the series.
+std::vector<double> MeansOfCycles(const std::vector<double>& shares, std::size_t cycle) {
+  std::vector<double> means(shares.size());
+  double sum = 0, known = 0;
+  const auto add = [&](std::size_t i, double sign) {
+    if (i < shares.size() && !IsMissing(shares[i])) sum += sign * shares[i], known += sign;
+  };
+  for (std::size_t i = shares.size(); i-- > 0;) {
+    add(i, 1);
+    add(i + cycle, -1);
+    means[i] = known > 0 ? sum / known : 0;
+  }
+  return means;
+}
+
+// Returns the highest mean of a cycle before or after each place, whichever is lower; 0 in the first half of
+// a cycle and in the last cycle. `before` are the means of cycles that end at each place, `after` of those
+// that begin there.
+std::vector<double> LevelsAround(std::span<const double> before, std::span<const double> after,
+                                 std::size_t cycle) {
+  std::vector<double> levels(before.size());
+  for (std::size_t i = cycle / 2; i < levels.size(); ++i) levels[i] = std::max(levels[i - 1], before[i - 1]);
+  double next = 0;
+  for (std::size_t i = levels.size(); i-- > 0;) {
+    levels[i] = std::min(levels[i], next);
+    if (i + cycle <= levels.size()) next = std::max(next, after[i]);
+  }
+  return levels;
+}
+
+// Successive shares that are lower than the levels around them, and the sum of what they lack.
+struct Dip {
+  std::size_t begin = 0, end = 0;
+  double sum = 0;
+};
+
+Dip FindLargestDip(std::span<const double> shares, std::span<const double> levels) {
+  constexpr double kNearly = 0.85;  // so that noise doesn't add up
+  Dip largest, now;
+  for (std::size_t i = 0; i < shares.size(); ++i) {
+    if (!IsMissing(shares[i])) now.sum += kNearly * levels[i] - shares[i];
+    if (now.sum <= 0) now = {.begin = i + 1};
+    now.end = i + 1;
+    if (now.sum > largest.sum) largest = now;
+  }
+  return largest;
+}
+
+// Whether values fell at once, and others are rarely as low. Otherwise they are a part of a cycle, or noise.
+bool IsSingle(const Dip& dip, std::span<const double> shares, std::span<const double> levels) {
+  constexpr double kLow = 2.0 / 3, kRare = 0.1;
+  constexpr double kClearly = 50;  // sums of noise depend on its variance
+  const double step = UsualStep(shares), before = std::fmin(shares[dip.begin - 1], levels[dip.begin]);
+  // The first period often began as usual.
+  const double first = std::fmin(shares[dip.begin], shares[dip.begin + 1]);
+  if (!(step > 0 && dip.sum > kClearly * step * step && first < kLow * before)) return false;
+  double low = 0, others = 0;
+  for (std::size_t i = 0; i < shares.size(); ++i) {
+    if (i < dip.begin || i >= dip.end) low += shares[i] < kLow * levels[i], ++others;
+  }
+  return low <= kRare * others && 2 * others > static_cast<double>(shares.size());
+}
+
 // Whether all known values are the same, such as those of a switch, which may stay off.
 bool AreConstant(std::span<const double> values) {
   const auto isKnown = [](double value) { return std::isfinite(value); };
@@ -193,6 +268,29 @@ std::size_t RemoveClosures(std::span<double> values, std::size_t season, double 
   return end;
 }
 
+std::size_t RemoveDip(std::span<double> values, std::size_t season, double year) {
+  constexpr double kNearly = 0.95;
+  const std::size_t cycle = std::max(season, static_cast<std::size_t>(std::llround(year)));
+  if (cycle <= 1 || values.size() < 2 * cycle) return 0;
+  const std::vector<double> shares = SharesOfUsual(values, season), after = MeansOfCycles(shares, cycle);
+  std::vector<double> before = MeansOfCycles({shares.rbegin(), shares.rend()}, cycle);
+  std::ranges::reverse(before);
+  const std::vector<double> levels = LevelsAround(before, after, cycle);
+  const Dip dip = FindLargestDip(shares, levels);
+  if (dip.sum == 0 || !IsSingle(dip, shares, levels)) return 0;
+  // Values have recovered where they reach the next ones, or a line to these from the level before.
+  const double apart = static_cast<double>(cycle);
+  const auto hasRecovered = [&](std::size_t i) {
+    const double length = static_cast<double>(i - dip.begin);
+    const double onLine = std::lerp(before[dip.begin - 1], after[i], (length + apart / 2) / (length + apart));
+    return shares[i] >= kNearly * std::min(after[i], onLine);
+  };
+  std::size_t end = dip.end;
+  while (end < values.size() && !hasRecovered(end)) ++end;
+  std::ranges::fill(values.subspan(dip.begin, end - dip.begin), kMissing);
+  return end;
+}
+
 void RemoveOutliers(std::span<double> values, std::span<const std::size_t> seasons) {
   constexpr std::size_t kFewest = 6;  // known values for each one of an outlier
   constexpr std::size_t kLongest = 90, kOfMany = 50;
@@ -205,12 +303,9 @@ void RemoveOutliers(std::span<double> values, std::span<const std::size_t> seaso
   // What can be negative, such as a temperature, has no closures.
   const bool isAmount = std::ranges::none_of(values, [](double value) { return value < 0; });
   const std::size_t longest = isAmount ? std::min(known.size() / kFewest, kLongest) : 1;
-  std::vector<double> finite, steps;
-  for (const std::size_t i : known) {
-    if (!finite.empty()) steps.push_back(std::abs(values[i] - finite.back()));
-    finite.push_back(values[i]);
-  }
-  const double usual = MiddleOf(std::move(finite)), usualStep = MiddleOf(std::move(steps));
+  std::vector<double> finite;
+  for (const std::size_t i : known) finite.push_back(values[i]);
+  const double usual = MiddleOf(std::move(finite)), usualStep = UsualStep(values);
   if (usualStep == 0) return;
   std::vector<Outlier> outliers;
   for (std::size_t k = 1; k < known.size(); ++k) {

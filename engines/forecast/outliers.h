@@ -16,6 +16,11 @@ namespace zolt {
 // size.
 std::size_t RemoveClosures(std::span<double> values, std::size_t season, double year, std::span<double> left);
 
+// Makes a long dip missing, such as that of travel since March 2020, until the values have recovered, if only
+// to another level. Half a cycle before it and a whole one after it must be known. Returns where values have
+// recovered, or 0 without a dip.
+std::size_t RemoveDip(std::span<double> values, std::size_t season, double year);
+
 // Makes the few values missing that are far from those before and after, unlike all others, such as a typing
 // error. Several in a row, such as the months of a project, must be much lower or higher. Values that come
 // again after one of the seasons are none, nor are rare events.

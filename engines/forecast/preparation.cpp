@@ -51,6 +51,7 @@ PreparedSeries PrepareSeries(std::span<const double> series, const ForecastOptio
   }
   prepared.left.assign(series.size() + options.ahead, 1);
   values.resize(RemoveClosures(values, season, options.year, prepared.left));
+  prepared.afterDip = RemoveDip(values, season, options.year);
   RemoveOutliers(values, std::array{options.season, options.longSeason});
   return prepared;
 }

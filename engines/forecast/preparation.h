@@ -20,6 +20,8 @@ struct PreparedSeries {
   // year or last.
   std::vector<double> left{};
 
+  std::size_t afterDip = 0;  // where values have recovered from a long dip; 0: none
+
   // Whether a closure ends the series, other than one that comes each year.
   bool EndsClosed() const { return values.size() < known.size(); }
   // The proportion of steps that have values.

@@ -89,7 +89,7 @@ SeriesFit FitSeries(const PreparedSeries& prepared, std::span<const Covariate> c
     return std::make_unique<FittedSmoothers>(Series{some, covariates}, options, steps);
   };
   SeriesFit found{.smoothers = fit(values)};
-  found.jump = found.smoothers->FindJump();
+  found.jump = found.smoothers->FindJump(prepared.afterDip);
   if (found.jump.begin > 0) {
     found.jump.Apply(values);
     found.smoothers = fit(values);

@@ -105,7 +105,7 @@ const FittedSmoother& FittedSmoothers::BestAhead() const {
   return isNewTrend ? other : best;
 }
 
-Jump FittedSmoothers::FindJump() const {
+Jump FittedSmoothers::FindJump(std::size_t afterDip) const {
   constexpr std::size_t kFewest = 6, kFewestAfter = 3;
   constexpr double kClearly = 10;  // difference of the criterion
   const FittedSmoother& best = Best();
@@ -115,13 +115,15 @@ Jump FittedSmoothers::FindJump() const {
     const double error = best.scaled->values[i] - best.smoothing->Expected()[i];
     if (!IsMissing(error)) errors[i] = error;
   }
-  const auto largest = std::ranges::max_element(errors, {}, [](double error) { return std::abs(error); });
+  const auto largest =
+      afterDip > 0 ? errors.begin() + static_cast<std::ptrdiff_t>(afterDip)
+                   : std::ranges::max_element(errors, {}, [](double error) { return std::abs(error); });
   const auto begin = static_cast<std::size_t>(largest - errors.begin());
   if (begin < enough || begin + kFewestAfter > size || 2 * enough > size) return {};
   const double ofJump = *largest, much = begin + enough > size ? 3 : 2;  // few values after it may not last
   // Models need some steps for the new level.
   for (auto next = largest; next != errors.end() && *next * ofJump >= 0; ++next) *next = 0;
-  if (!(std::abs(ofJump) > much * LargestOf(errors))) return {};
+  if (afterDip == 0 && !(std::abs(ofJump) > much * LargestOf(errors))) return {};
   std::vector<Covariate> withJump(covariates.begin(), covariates.end());
   Covariate& after = withJump.emplace_back(Covariate{std::vector<double>(size), std::vector<double>(size)});
   Jump jump;

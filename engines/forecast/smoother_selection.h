@@ -38,8 +38,9 @@ class FittedSmoothers {
   const FittedSmoother& BestAhead() const;
 
   // Finds a single clear jump after at least one season. Models can't tell it from a level that always
-  // changes much.
-  Jump FindJump() const;
+  // changes much. After a dip, it may be where values have recovered, since models with a trend reach any
+  // level.
+  Jump FindJump(std::size_t afterDip) const;
 
   // A model with slow states that would have forecast so many steps better than the likeliest one. The next
   // value often resembles the last one, but the next day, week or year the average of previous ones. So do

@@ -230,6 +230,31 @@ TEST(ForecastTest, ClosuresHardlyMatter) {
   }
 }
 
+// Nor do long dips such as that of travel since March 2020, even if values recovered slowly, or to another
+// level.
+TEST(ForecastTest, LongDipsHardlyMatter) {
+  const struct {
+    std::size_t season, size, begin, low, length;  // `low` steps before the recovery begins
+    double left, after, growth;                    // of a year
+  } kCases[] = {{12, 132, 62, 6, 30, 0.1, 1, 0.04}, {12, 96, 50, 12, 12, 0.4, 1, 0},
+                {12, 84, 40, 3, 24, 0.3, 0.8, 0},   {12, 72, 8, 3, 12, 0.1, 1, 0},
+                {4, 40, 20, 2, 8, 0.1, 1, 0.04},    {52, 52 * 8, 200, 20, 100, 0.2, 1, 0.04}};
+  for (const auto& [season, size, begin, low, length, left, after, growth] : kCases) {
+    std::vector<double> guests;
+    for (std::size_t i = 0; i < size + season; ++i) {
+      const double year = static_cast<double>(i) / static_cast<double>(season);
+      const double usual = (1 + growth * year) * (1000 + 200 * std::sin(2 * std::numbers::pi * year));
+      const double recovering = std::max(static_cast<double>(i) - static_cast<double>(begin + low), 0.0);
+      const double recovered = std::min(recovering / static_cast<double>(length - low), 1.0);
+      const double share = i < begin ? 1 : std::lerp(left, after, recovered);
+      guests.push_back(usual * share + 10 * std::cos(i * i));
+    }
+    const Forecast year = MakeForecast({std::span(guests).first(size)}, {.season = season, .ahead = season});
+    for (std::size_t i = size; i < guests.size(); ++i)
+      EXPECT_NEAR(year.predicted[i] / guests[i], 1, 0.06) << season << ' ' << size << ' ' << i - size;
+  }
+}
+
 // Nor do two or three months of a single project.
 TEST(ForecastTest, ProjectsHardlyMatter) {
   for (const std::size_t length : {2, 3}) {
