@@ -1,7 +1,6 @@
 // Finds likely mistakes in texts of the row language, and interprets dates in them.
 #pragma once
 
-#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -49,33 +48,22 @@ struct SourceText {
   Text OwnPrefix() const;
 };
 
-// What may not be meant in a condition or program. Only the rows tell whether it matters.
+// What may not be meant in a condition or program, if the rows show that it matters.
 struct Note {
-  enum Kind : std::uint8_t {
-    Missing,   // `sentence` is a value that isn't there, by which these rows meet the condition
-    Unmet,     // the same if they don't meet it
-    SomeRows,  // applies if there are such rows
-    NoRow,     // applies if there are none
-    MostRows,  // applies if there are at least 20 times as many as in `others`
-    CutOff,    // like SomeRows, but the condition is refused
-    Order,     // applies if texts of `column` or `sentence` sort otherwise beside `constant` than they mean
-    Excluded,  // like NoRow, but only if the column has a text that means the same
-    Unread,    // like SomeRows, but only if `load` could read numbers in such texts of `column`
-  };
+  Text sentence{};  // # stands for "12 of the selected rows have"
+  Text rows{};      // a clause for the rows that it is about
+  Text unless{};    // a clause; if any row meets it, the text is right
+  Text missing{};   // if these rows lack a value, the clause that finds them
+  // Texts that the text compares with a column. Instead of a sentence, there may be similar ones in its rows.
+  Text column{};
+  std::vector<Text> texts{};
+};
 
-  Kind kind;
-  Text sentence;
-  Text rows;                       // a clause
-  bool isHarmful = false;          // whether changes that can't be undone are refused
-  Text column{}, constant{};       // a text that no row has in this column
-  std::array<bool, 3> accepted{};  // whether texts below `constant`, equal to it and above are selected
-  bool selectsNone = false;        // whether a condition can't select rows then
-  Text without{}, with{};          // the condition that leaves out or includes rows with missing values
-  Text any{};                      // selects the rows of this note and similar ones
-  Text others{};                   // selects rows that show that the text is right
-  bool preventsPurges = false;     // whether only purges are refused, since deleted rows can be restored
-  bool isOfChanges = false;        // whether commands that only read don't tell it
-  bool isMarked = false;           // whether `rows` is a variable of MarkRows() instead
+// An assignment of a program. Both clauses may be 1, for all rows.
+struct ProgramChange {
+  Text condition;           // a clause for the rows in which it runs
+  Text changes;             // a clause for those in which it changes a column then
+  std::vector<Note> notes;  // on its value, if there are such rows in the table
 };
 
 // The position of a literal that may be a date, because it meets a date column or a value that was computed
@@ -109,13 +97,9 @@ class ParsedText {
   // column, a number beside a date, an operator of another language. Returns nothing if the compiler reports
   // the error more precisely.
   std::optional<Text> FindMistake() const;
-  std::vector<Note> FindNotes() const;
-  // The program with statements that set variables to 1 in the rows of notes that depend on its own
-  // variables. It returns only these rows.
-  Text MarkRows() const;
-  // The truth of a clause without columns, such as 1 = 1.
-  std::optional<bool> FindFixedTruth() const;
-  std::vector<DatePosition> FindDates() const;  // in the order of the text
+  std::vector<Note> FindNotes() const;             // on a condition
+  std::vector<ProgramChange> FindChanges() const;  // if their conditions don't depend on changed columns
+  std::vector<DatePosition> FindDates() const;     // in the order of the text
   // Whether it uses this variable of the server, such as __first_in_partition, and not a column of that name.
   bool UsesAutomatic(TextView variable) const;
 

@@ -28,25 +28,21 @@ struct Statement {
   std::size_t nodesEnd = 0;  // number of the tree's nodes before the next statement
 };
 
-// A place in the source where statements can be inserted, with the value that is known there. They are in the
-// order of the source.
+// A place in the source, in its order: where a value is assigned, or where statements begin or end that run
+// only if the truth of a value is `sense`.
 struct SourcePlace {
   enum Kind : std::uint8_t {
-    Assignment,  // before `value` is assigned to `target`
-    Branch,      // before a statement that runs if the truth of `value` is `sense`
-    When,        // the same in a `select`, without `value` after `otherwise`
+    Assignment,  // of `value` to `target`
+    Branch,
+    When,  // a branch of a `select`, without `value`
     BranchEnd,
-    Reached,  // like Branch, but between other statements
-    Select,   // not a place to insert anything
-    SelectEnd,
+    Reached,  // all statements behind `if ... then return`
   };
 
   Kind kind;
-  std::size_t position;
   const Node* value = nullptr;
   bool sense = true;
   const Node* target = nullptr;
-  bool isSum = false;  // `value` is added to `target` unless it is missing
 };
 
 // A parsed program: its statements, with their expressions and symbols.

@@ -132,7 +132,7 @@ void StatementParser::AddJumpIf(Node* condition, bool sense, std::int32_t label)
 }
 
 void StatementParser::AddPlace(SourcePlace::Kind kind, const Node* value, bool sense) {
-  if (program.findsPlaces) program.places.push_back({kind, lexer.Current().position, value, sense});
+  if (program.findsPlaces) program.places.push_back({kind, value, sense});
 }
 
 void StatementParser::Assign(Symbol& variable, Node* value) {
@@ -256,14 +256,12 @@ void StatementParser::Complete() {
 }
 
 void StatementParser::ParseAssignment() {
-  const std::size_t position = lexer.Current().position;
   Node* target = expressions.ParseVariable(true);
   const bool isSum = lexer.Current().Is("+");
   if (!isSum && !lexer.Current().Is("=")) expressions.Fail("expected \"=\"");
   lexer.Next();
   Node* value = expressions.ParseAssigned();
-  if (program.findsPlaces)
-    program.places.push_back({SourcePlace::Assignment, position, value, true, target, isSum});
+  if (program.findsPlaces) program.places.push_back({SourcePlace::Assignment, value, true, target});
   if (isSum) {
     // A sum statement (total + x) starts at 0 and skips missing values.
     const auto sum = [](Symbol& symbol) {
@@ -323,7 +321,6 @@ void StatementParser::ParseDo() {
     loop.condition = condition;
   }
   EndStatement(true);
-  if (isWhile) AddPlace(SourcePlace::Reached, condition);
   Enter(loop);
 }
 
@@ -369,7 +366,6 @@ void StatementParser::ParseEnd() {
   if (block.condition != nullptr) AddJumpIf(block.condition, true, block.end);
   if (block.kind == Open::Loop) Add(Statement::Jump, block.start);
   if (block.kind != Open::Group) Add(Statement::Bind, block.end);
-  if (block.kind == Open::Select) AddPlace(SourcePlace::SelectEnd);
   EndStatement(true);
   Complete();
 }
@@ -383,7 +379,6 @@ void StatementParser::ParseSelect() {
     select.subject = subject->kind == Node::Variable ? subject : Keep(subject);
   }
   EndStatement(select.subject != nullptr);
-  AddPlace(SourcePlace::Select);
   Enter(select);
 }
 
@@ -402,7 +397,7 @@ void StatementParser::ParseWhen() {
   while (lexer.Current().Is(",")) condition = program.tree.Add(Node::Or, condition, parse());
   expressions.Expect(")");
   open.push_back({.kind = Open::When, .next = NewLabel(), .end = select.end});
-  AddPlace(SourcePlace::When, condition);
+  AddPlace(SourcePlace::When);
   AddJumpIf(condition, false, open.back().next);
 }
 

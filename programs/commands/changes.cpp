@@ -47,34 +47,47 @@ void CheckClause(const CLI::App& command, const TableRows& rows) {
   }
 }
 
-Command::Add Marking(DeleteMode mode, const char* whatHappened) {
-  struct MarkedRows : TableRows {
+void AddDelete(CLI::App& command, const ServerAddress& server) {
+  struct DeletedRows : TableRows {
     bool all = false;
   };
-  return [mode, whatHappened](CLI::App& command, const ServerAddress& server) {
-    const auto rows = std::make_shared<MarkedRows>();
-    AddRows(command, *rows);
-    if (mode == DeleteMode::Delete) {
-      command.add_flag("--all", rows->all, "Delete all rows")->excludes("--where");
-    }
-    command.callback([&command, &server, rows, mode, whatHappened] {
-      CheckClause(command, *rows);
-      if (mode == DeleteMode::Delete && rows->where.empty() && !rows->all) {
-        throw InvalidCommand("Choose rows with --where, or delete all with --all.");
-      }
-      const QJPLIM_DELETEROWS result = AskDeleteRows(server, rows->Selected(), mode);
-      PrintCount(rows->table, result.changed + result.restored, whatHappened);
-    });
-  };
+  const auto rows = std::make_shared<DeletedRows>();
+  AddRows(command, *rows);
+  command.add_flag("--all", rows->all, "Delete all rows")->excludes("--where");
+  command.callback([&command, &server, rows] {
+    CheckClause(command, *rows);
+    if (rows->where.empty() && !rows->all)
+      throw InvalidCommand("Choose rows with --where, or delete all with --all.");
+    const std::int64_t all = AskNumRows(server, {rows->table}),
+                       deleted = AskDeleteRows(server, rows->Selected()).changed;
+    PrintInfo(WithoutControls(rows->table) + ": " + std::to_string(deleted) + " of " + CountText(all, "row") +
+              " deleted.");
+  });
 }
-const Command kDeleteRows("delete-rows", "Delete rows; they can be restored until they are purged",
-                          Marking(DeleteMode::Delete, "deleted"), Topic::Rows,
-                          "delete-rows sales --where 'units < 2'");
-const Command kRestoreRows("restore-rows", "Restore deleted rows", Marking(DeleteMode::Restore, "restored"),
-                           Topic::Rows, "restore-rows sales");
-const Command kPurgeRows("purge-rows",
-                         "Remove rows permanently: the deleted ones, or with --where all that match",
-                         Marking(DeleteMode::Purge, "purged"), Topic::Rows, "purge-rows sales");
+const Command kDeleteRows("delete-rows", "Delete rows; they can be restored until they are purged", AddDelete,
+                          Topic::Rows, "delete-rows sales --where 'units < 2'");
+
+void AddRestore(CLI::App& command, const ServerAddress& server) {
+  const auto rows = std::make_shared<TableRows>();
+  AddRows(command, *rows);
+  command.callback([&command, &server, rows] {
+    CheckClause(command, *rows);
+    PrintCount(rows->table, AskDeleteRows(server, rows->Selected(), DeleteMode::Restore).restored,
+               "restored");
+  });
+}
+const Command kRestoreRows("restore-rows", "Restore deleted rows", AddRestore, Topic::Rows,
+                           "restore-rows sales");
+
+void AddPurge(CLI::App& command, const ServerAddress& server) {
+  const auto table = std::make_shared<std::string>();
+  command.add_option("table", *table, "Name of the table")->required();
+  command.callback([&server, table] {
+    PrintCount(*table, AskDeleteRows(server, {*table}, DeleteMode::Purge).changed, "purged");
+  });
+}
+const Command kPurgeRows("purge-rows", "Remove the deleted rows permanently", AddPurge, Topic::Rows,
+                         "purge-rows sales");
 
 bool HasDates(const ColumnInfo& column) {
   return DatesOfFormat(FieldText(column.record.formatName)) != DateKind::None;
@@ -469,7 +482,7 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
     CheckClause(command, *rows);
     const ParsedText written = ReadInput(server, rows->table, rows->program, Purpose::Update);
     const Text read = CheckInput(written);
-    PrintNotes(server, rows->Selected(), written, rows->force ? UseOfRows::Read : UseOfRows::Update);
+    PrintNotes(server, rows->Selected(), written, !rows->force);
     const std::int64_t count = UpdateRows(server, rows->Selected(), read);
     PrintCount(rows->table, count, "updated");
   });

@@ -57,13 +57,25 @@ TextsAsNumbers ReadAsNumbers(const ServerAddress& server, const std::string& tab
 std::string HowToSortDates(const std::set<std::string>& texts, const std::string& column) {
   constexpr std::size_t kWhole = 10;  // characters of 2015-01-31
   const auto isUnsorted = [](const std::string& text) {
-    const std::optional<Meaning> its = MeaningOf(text);
-    return its && its->unit == kOfDates && !(IsYear(text.substr(0, 4)) && text.size() >= kWhole);
+    const bool isDate = ReadAsFields({text}).counts[CsvColumnStatistics::Date] > 0;
+    return isDate && !(IsYear(text.substr(0, 4)) && text.size() >= kWhole);
   };
   const CsvColumnStatistics fields = ReadAsFields(texts);
   const bool hasDates = fields.counts[CsvColumnStatistics::Date] > 0 && !fields.hasDateCodes;
   if (!hasDates || std::ranges::none_of(texts, isUnsorted)) return "";
   return "load the table with " + SuggestOrders(column, fields.UnclearOrders()) + '.';
+}
+
+// Tells that the texts of a column have another order than the numbers, dates or times that they mean.
+std::string DescribeOrder(const ServerAddress& server, const std::string& table, const std::string& column) {
+  const std::set<std::string> texts = ReadFirstTexts(server, table, Decode(column));
+  const std::string name = WithoutControls(column), dates = HowToSortDates(texts, column);
+  const TextsAsNumbers numbers = ReadAsNumbers(server, table, column, texts);
+  if (numbers.areMostlyNumbers) return name + " has texts, so 10 comes before 9." + numbers.advice;
+  if (!dates.empty()) return name + " has dates as texts, which have another order. To sort dates, " + dates;
+  return ReadAsFields(texts).OrderOfTimes() == TimeOrder::Sorted
+             ? ""
+             : name + " has texts, so 10:00 comes before 9:05.";
 }
 
 }  // namespace
@@ -144,28 +156,9 @@ void CheckHasNumbers(const ServerAddress& server, const std::string& table, cons
                            (advice.empty() ? AdviseNumbers(server, table, column) : advice));
 }
 
-std::string AdviseOrder(const ServerAddress& server, const std::string& table, const std::string& column,
-                        const std::set<std::string>& texts) {
-  const std::string dates = HowToSortDates(texts, column);
-  return dates.empty() ? ReadAsNumbers(server, table, column, texts).advice : " To sort dates, " + dates;
-}
-
-std::optional<std::string> DescribeOrder(const ServerAddress& server, const std::string& table,
-                                         const std::string& column, bool isCompared) {
-  const std::set<std::string> texts = ReadFirstTexts(server, table, Decode(column));
-  const std::string name = WithoutControls(column), dates = HowToSortDates(texts, column);
-  const TextsAsNumbers numbers = ReadAsNumbers(server, table, column, texts);
-  if (!isCompared && numbers.areMostlyNumbers)  // numbers are codes there
-    return name + " has texts, so 10 comes before 9." + numbers.advice;
-  if (!dates.empty()) return name + " has dates as texts, which have another order. To sort dates, " + dates;
-  if (ReadAsFields(texts).OrderOfTimes() == TimeOrder::Sorted) return {};
-  return name + " has texts, so 10:00 comes before 9:05.";
-}
-
 void NoteSortedTexts(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates) {
-  if (!FindTexts(dates, column)) return;
-  if (const std::optional<std::string> order = DescribeOrder(server, table, column)) PrintInfo(*order);
+  if (FindTexts(dates, column)) PrintInfo(DescribeOrder(server, table, column));
 }
 
 void NoteSortedTexts(const ServerAddress& server, const std::string& table,

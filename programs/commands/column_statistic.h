@@ -2,8 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -46,13 +44,8 @@ void NoteCategories(const ServerAddress& server, const std::string& table, std::
 void CheckHasNumbers(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates, const std::string& why = " has no numbers.",
                      const std::string& advice = "");
-// Tells that the texts of a column have another order than the numbers, dates or times that they mean.
-std::optional<std::string> DescribeOrder(const ServerAddress& server, const std::string& table,
-                                         const std::string& column, bool isCompared = false);
-// Explains how to compare a column with these texts by what they mean. Empty if it isn't known.
-std::string AdviseOrder(const ServerAddress& server, const std::string& table, const std::string& column,
-                        const std::set<std::string>& texts);
-// Tells it for columns by which --order, min and max sort.
+// Tells that the texts of columns by which --order, min and max sort have another order than the numbers,
+// dates or times that they mean.
 void NoteSortedTexts(const ServerAddress& server, const std::string& table, const std::string& column,
                      const DateColumns& dates);
 void NoteSortedTexts(const ServerAddress& server, const std::string& table,

@@ -224,13 +224,10 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     const ParsedText written = ReadInput(server, table.front(), clause.front(), Purpose::Clause, {}, sources);
     const Text read = CheckInput(written);
     Replace(*command.get_option("--where"), {Encode(read)});
-    const UseOfRows use = !WordsOf(command, "--force").empty() ? UseOfRows::Read
-                          : action == "update"                 ? UseOfRows::Update
-                          : action == "purge-rows"             ? UseOfRows::Purge
-                          : action == "delete-rows"            ? UseOfRows::Delete
-                                                               : UseOfRows::Read;
-    for (const std::string& source : sources) PrintNotes(server, {source, read}, written, use);
-    if (sources.empty() && action != "restore-rows") PrintNotes(server, {table.front(), read}, written, use);
+    const bool isUpdate = action == "update" && WordsOf(command, "--force").empty();
+    for (const std::string& source : sources) PrintNotes(server, {source, read}, written);
+    if (sources.empty() && action != "restore-rows")
+      PrintNotes(server, {table.front(), read}, written, isUpdate);
   }
   if (std::ranges::any_of(by, [](const std::string& group) { return group.find(':') != group.npos; })) {
     const DateColumns known(server, table.front());

@@ -8,13 +8,10 @@
 
 namespace zolt {
 
-// What a command does with the selected rows. `load` has already read them. The last two can't be undone.
-enum class UseOfRows { Loaded, Read, Delete, Purge, Update };
-
 // Prints what may not be intended in a condition that selects these rows, or in a program for them, if the
-// rows show that it matters. Refuses changes then, unless they are probably meant.
+// rows show that it matters. An update is refused instead if it would change rows that a note is about.
 void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written,
-                UseOfRows use = UseOfRows::Read);
+                bool isUpdate = false);
 // The same for a condition with which a table was loaded.
 void PrintNotes(const ServerAddress& server, const std::string& table, const std::string& where);
 

@@ -16,7 +16,6 @@
 #include "programs/commands/new_tables.h"
 #include "programs/commands/predictions.h"
 #include "programs/commands/result_tables.h"
-#include "programs/commands/row_notes.h"
 #include "programs/commands/row_output.h"
 #include "programs/commands/shown_numbers.h"
 #include "programs/commands/text_table.h"
@@ -183,22 +182,6 @@ void WarnOfTexts(const ServerAddress& server, const TransformOptions& options) {
   }
 }
 
-// Tells in how many rows a function has no result, such as the logarithm of 0.
-void PrintFailures(const ServerAddress& server, const TransformOptions& options, const QJTable& transformed) {
-  static const std::map<std::string_view, TextView> kFormulas{
-      {"log", U"log("}, {"sqrt", U"sqrt("}, {"inverse", U"1 / ("}, {"arcsin", U"arsin("}};
-  const auto formula = kFormulas.find(options.function);
-  if (formula == kFormulas.end() || !options.outliers.empty()) return;
-  const QJTabColumn& columns = ColumnNamed(transformed, U"Variable", CellType::Character);
-  Text program;
-  for (std::size_t row = 0; row < transformed.Rows(); ++row) {
-    const Text name = Decode(Trimmed(columns.TextAt(row)));
-    program += U"_result_" + FromAscii(std::to_string(row)) + U" = " + Text(formula->second) +
-               GenerateNLiteral(name) + U"); ";
-  }
-  PrintNotes(server, options.Selected(), ReadInput(server, options.table, Encode(program), Purpose::Program));
-}
-
 // Formats values of date columns as dates.
 std::string CellText(const QJTable& table, const QJTabColumn& column, std::size_t row,
                      const DateColumns& dates) {
@@ -337,7 +320,6 @@ void AddTransform(CLI::App& command, const ServerAddress& server) {
       if (!reply.made.empty()) AskDrop(server, reply.made);
       throw CLI::ValidationError("--event", "no row has this value, or all rows have it.");
     }
-    PrintFailures(server, *options, reply.Table(U"VarTransInfo"));
     const DateColumns dates(server, options->table);
     if (!options->kept.empty()) SaveResult(server, reply.made, options->kept);
     if (options->wantsCode) {

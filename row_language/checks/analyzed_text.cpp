@@ -129,7 +129,7 @@ std::optional<Text> AnalyzedText::WithColumns(const Node& value) const {
   constexpr std::size_t kMost = 2000;  // characters, since a variable may contain another one many times
   const auto isOther = [&](const Node& part) {
     const bool isColumn = part.symbol && part.symbol->isInput && unchanged.contains(&part);
-    return part.kind == Node::Element ||
+    return part.kind == Node::Element || Is(part, Opcode::LookUp, Opcode::LookUpText) ||
            (part.kind == Node::Variable && !isColumn && !sources.contains(&part));
   };
   if (HasPart(value, isOther)) return {};

@@ -141,7 +141,6 @@ inline bool IsSum(const Node& node) { return Is(node, Opcode::Add, Opcode::Subtr
 inline bool IsProduct(const Node& node) { return Is(node, Opcode::Multiply, Opcode::Divide); }
 inline bool IsCalculation(const Node& node) { return IsIn(node, Opcode::Add, Opcode::Negate); }
 inline bool IsJoined(const Node& node) { return node.kind == Node::And || node.kind == Node::Or; }
-inline bool IsLookup(const Node& node) { return Is(node, Opcode::LookUp, Opcode::LookUpText); }
 inline bool IsTextLiteral(const Node& node) { return node.kind == Node::Text; }
 inline bool IsLiteral(const Node& node) { return IsTextLiteral(node) || node.kind == Node::Number; }
 inline bool IsMissingLiteral(const Node& node) {  // a dot

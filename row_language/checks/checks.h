@@ -45,7 +45,11 @@ void CheckLogic(const AnalyzedText& text);
 void CheckKinds(const AnalyzedText& text);
 Text AsText(const AnalyzedText& text, const Node& date);  // put(day, E8601DA10.)
 
-// missing_values.cpp: rows that are selected because a value is missing. Returns ParsedText::MarkRows().
-Text FindDoubts(const AnalyzedText& text, std::vector<Note>& notes);
+// units.cpp: a percentage, a duration or a thousand that is written otherwise than the values of a column or
+// calculation, which is `in` clauses.
+Note NoteOnNumber(const AnalyzedText& text, const Node& value, const Text& in, TextView written);
+// The same for a number that is added to times, as in ordered + 7. `others`: what is compared with these, or
+// null.
+Note NoteOnSum(const AnalyzedText& text, const Node& sum, const Node* others);
 
 }  // namespace zolt::programs

@@ -13,10 +13,11 @@
 namespace zolt::programs {
 namespace {
 
-constexpr std::size_t kMost = 60;  // characters, since regular expressions need much stack for long texts
+constexpr std::size_t kLongestConstant =
+    60;  // characters, since regular expressions need much stack for long texts
 
 bool Matches(TextView text, const std::regex& pattern) {
-  return text.size() <= kMost && std::regex_match(ToUtf8(text), pattern);
+  return text.size() <= kLongestConstant && std::regex_match(ToUtf8(text), pattern);
 }
 
 }  // namespace
@@ -62,7 +63,7 @@ Text QuotedDay(std::int32_t day) {
 
 std::optional<std::int32_t> ReadDay(TextView text) {
   static const std::regex kDate(R"((\d{4})[-/](0?[1-9]|1[0-2])[-/](0?[1-9]|[12]\d|3[01]))");
-  const std::string written = ToUtf8(text.substr(0, std::min(text.find_first_of(U" T"), kMost)));
+  const std::string written = ToUtf8(text.substr(0, std::min(text.find_first_of(U" T"), kLongestConstant)));
   std::smatch parts;
   if (!std::regex_match(written, parts, kDate) || !LooksLikeDate(std::stoi(parts.str(1)))) return {};
   const CalendarDate date{std::stoi(parts.str(1)), std::stoi(parts.str(2)), std::stoi(parts.str(3))};
@@ -77,7 +78,7 @@ Text QuoteDates(TextView text) try {
   for (Lexer lexer(text); lexer.Current().kind != Token::End; lexer.Next()) {
     const std::size_t begin = lexer.Current().position;
     if (lexer.Current().kind != Token::Number || begin < done) continue;
-    const std::string written = ToUtf8(text.substr(begin, kMost));
+    const std::string written = ToUtf8(text.substr(begin, kLongestConstant));
     std::smatch parts;
     if (!std::regex_search(written, parts, kDate, std::regex_constants::match_continuous)) continue;
     const std::optional<std::int32_t> day = ReadDay(FromAscii(parts.str(1)));

@@ -3,7 +3,7 @@
 #include <tuple>
 
 #include "host/api/formats.h"
-#include "row_language/checks/analyzed_text.h"
+#include "row_language/checks/checks.h"
 
 namespace zolt {
 namespace {
@@ -122,16 +122,21 @@ class DateFinder {
   }
   static bool HasTime(const Node* literal) { return literal && literal->text.find(':') != std::string::npos; }
   // Whether a value is a date in days, also as '2015-01-31' + 7. Numbers that are added to a written date are
-  // days unless they are 7 * 86400 or a column, as in '1970-01-01' + seconds.
+  // days unless they are whole hours, as 7 * 86400 is, more than a century, or a column, as in '1970-01-01' +
+  // seconds.
   bool HasDays(const Node& value) const {
-    constexpr double kMostDays = 366;
     const Node* const date = IsSum(value) ? DateIn(value) : nullptr;
-    const auto isOther = [&](const Node& part) {
-      const bool isDay = part.kind == Node::Number && 0 < part.number && part.number <= kMostDays;
-      return !IsSum(part) && &part != date && !isDay;
-    };
-    return analysis.DatesOf(value) == DateKind::Dates ||
-           (date && !HasTime(analysis.TextLiteral(*date)) && !HasPart(value, isOther));
+    bool areDays = date && !HasTime(analysis.TextLiteral(*date));
+    if (areDays) {
+      VisitOperands(value, [&](const Node& part) {
+        if (IsSum(part) || &part == date) return IsSum(part);
+        const Text number(analysis.Whole(part));
+        areDays &=
+            FindTruth(analysis, U"mod(" + number + U", 3600) ~= 0 and abs(" + number + U") < 36525") == true;
+        return false;
+      });
+    }
+    return areDays || analysis.DatesOf(value) == DateKind::Dates;
   }
   // Adds the place of a date.
   void Add(const Node& sum, const Node& date, DatePosition place) {

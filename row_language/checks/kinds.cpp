@@ -1,5 +1,6 @@
 // Finds values that can't be meant beside each other, such as a number beside a date. One table decides that
 // for all constants.
+#include <cmath>
 #include <regex>
 
 #include "host/api/formats.h"
@@ -157,6 +158,25 @@ void CheckNamesInQuotes(const AnalyzedText& text, const Node& node) {
   }
 }
 
+// vat + 7, 100 - vat, parts * vat / 100
+void CheckPercentage(const AnalyzedText& text, const Node& node) {
+  const auto& [first, second, third] = node.arguments;
+  const Node* share = nullptr;
+  const auto isShare = [&](const Node& value) {
+    const KnownColumn* const column = text.ColumnOf(value);
+    if (column && column->isPercentage) share = &value;
+    return share != nullptr;
+  };
+  bool isWrong = false;
+  if (IsSum(node))
+    isWrong = (isShare(*first) && second->number > 2) || (first->number == 100 && isShare(*second));
+  if (Is(node, Opcode::Divide) && second->number == 100) {
+    VisitOperands(*first,
+                  [&](const Node& factor) { return !(isWrong |= isShare(factor)) && IsProduct(factor); });
+  }
+  if (isWrong) throw Mistake(text.Whole(*share), U" contains percentages, where 5% is 0.05.");
+}
+
 // 'x' + region, index(when, '2024'), index(code, 004), 2025 - when
 void CheckOperands(const AnalyzedText& text, const Node& node) {
   for (const Node* const each : OperandsAs(OperandKind::Number, node)) {
@@ -180,6 +200,7 @@ void CheckOperands(const AnalyzedText& text, const Node& node) {
   if (IsSum(node) && text.DatesOf(*first) == DateKind::Dates && text.IsConstant(*second) &&
       FindTruth(text, U"abs(" + Text(text.Whole(*second)) + U") >= 36525") == true)  // day + 7 * 86400
     throw Mistake(text.Whole(*first), U" contains dates without times, to which days are added.");
+  CheckPercentage(text, node);
   const bool isChoice = Is(node, Opcode::Minimum, Opcode::Maximum);
   const bool isDifference = Is(node, Opcode::Subtract);
   if (isChoice || (isDifference && second->isText)) CheckPair(text, *first, *second);
@@ -219,9 +240,16 @@ void CheckAssigned(const AnalyzedText& text, const Node& target, const Node& val
   if (!column) return;
   if (!target.isText) CheckNameInQuotes(text, value);
   CheckPair(text, target, value);
-  if (text.DatesOf(target) == DateKind::Dates && text.DatesOf(value) == DateKind::DateTimes)
+  if (text.DatesOf(target) == DateKind::Dates && text.DatesOf(value) == DateKind::DateTimes) {
+    const Node* time = &value;  // lent + 28, but not lent + 3600
+    while (IsSum(*time) && std::fmod(time->arguments[1]->number, 60) != 0) time = time->arguments[0];
+    const Text its(text.Whole(*time)), whole = IsSum(*time) ? U"(" + its + U")" : its;
     throw Mistake(text.Whole(target), U" contains dates without times.",
-                  Instead(U"floor((" + Text(text.Whole(value)) + U") / 86400)", text.Whole(value)));
+                  Instead(U"floor(" + whole + U" / 86400)", its));
+  }
+  if (!column->isDate && text.HasDates(value) && text.Source().purpose == Purpose::Update)  // year = acquired
+    throw Mistake(text.Whole(target), U" is a number, but ", text.Whole(value),
+                  U" is a date. For its year, write year(", text.Whole(value), U").");
 }
 
 // 'x' > 3, age >= 18 <= 64

@@ -32,9 +32,9 @@ bool MayBeCondition(const AnalyzedText& text, const Node& node) {
 void CheckCondition(const AnalyzedText& text, const Node& operand) {
   if (MayBeCondition(text, operand)) return;
   const TextView written = text.Whole(operand);
-  if (&operand == text.Clause()) throw Mistake(ExplainSingleValue(written));
   if (operand.isText && !text.IsConstant(operand))
     throw Mistake(written, U" is a text, not a condition. Write for example: ", written, U" = 'yes'");
+  if (&operand == text.Clause()) throw Mistake(ExplainSingleValue(written));
   throw Mistake(written, U" isn't a condition.");
 }
 

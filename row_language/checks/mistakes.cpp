@@ -61,10 +61,6 @@ std::optional<Text> ParsedText::FindMistake() const try {
   return {};
 }
 
-std::optional<bool> ParsedText::FindFixedTruth() const {
-  return analysis->Clause() ? FindTruth(*analysis, Source().text) : std::nullopt;
-}
-
 bool LooksLikeDate(double number) {
   constexpr int kEarliest = 1583, kLatest = 2100;
   const auto isYear = [](double year) { return year >= kEarliest && year <= kLatest; };

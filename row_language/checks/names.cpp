@@ -111,18 +111,20 @@ void CheckNameInQuotes(const AnalyzedText& text, const Node& value, bool mayBeNu
   throw Mistake(U"Column names need no quotes.", Instead(name, text.Whole(value)));
 }
 
-// (2022 - 2015) / 2015 and 0-4 > 200, if these are columns, but not year = 2022
+// (2022 - 2015) / 2015, 24 / 12 and 0-4 > 200, if these are columns, but not year = 2022
 void CheckNumbersAsNames(const AnalyzedText& text) {
   for (const Node& node : text.Nodes()) {
     const auto isConstant = [&](const Node* each) { return !each || text.IsConstant(*each); };
     const bool isCalculation = IsSum(node) || IsProduct(node) || LeavesOutMissing(node),
                areConstant = std::ranges::all_of(node.arguments, isConstant);
     if (!isCalculation && !(areConstant && IsComparison(node))) continue;
+    const auto isName = [&](const Node* each) { return !each || ColumnAt(text, each->position); };
+    const bool areNames = isCalculation && areConstant && std::ranges::all_of(node.arguments, isName);
     for (const Node* const each : node.arguments) {
       if (!each || each->kind != Node::Number) continue;
       const KnownColumn* const column = ColumnAt(text, each->position);
       const bool isYear = LooksLikeDate(each->number) && (areConstant || !IsSum(node));  // year - 2022
-      if (column && (isYear || !std::ranges::all_of(column->name, IsAsciiDigit)))
+      if (column && (isYear || areNames || !std::ranges::all_of(column->name, IsAsciiDigit)))
         throw Mistake(column->name, U" is also a column. For that, write ", NameLiteral(column->name),
                       U", and for the number, write it with a point and blanks around signs.");
     }

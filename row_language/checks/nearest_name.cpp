@@ -59,8 +59,8 @@ bool Matches(TextView pattern, TextView text) {
 
 // Another letter makes another word of a short one, as in date and late, and Team B and 12a aren't Team A and
 // 12.
-bool AreMistyped(const Text& typed, const Text& words, std::size_t longWord = 8) {
-  constexpr std::size_t kShortest = 5;  // with the blanks around them
+bool AreMistyped(const Text& typed, const Text& words) {
+  constexpr std::size_t kShortest = 5, kLong = 8;  // with the blanks around them
   const auto [typedRest, rest] = std::ranges::mismatch(typed, words);
   Text a(typedRest, typed.end()), b(rest, words.end());  // also without the end that both have
   while (!a.empty() && !b.empty() && a.back() == b.back()) a.pop_back(), b.pop_back();
@@ -68,7 +68,7 @@ bool AreMistyped(const Text& typed, const Text& words, std::size_t longWord = 8)
   const auto at = static_cast<std::size_t>(rest - words.begin());  // never the first blank
   const bool isInWord =
                  typed.size() >= kShortest && (isLetter(words[at - 1]) || isLetter(words[at + b.size()])),
-             isOther = a.size() == 1 && b.size() == 1 && typed.size() >= longWord,
+             isOther = a.size() == 1 && b.size() == 1 && typed.size() >= kLong,
              isTurned = a.size() == 2 && b == Text{a[1], a[0]};
   return isInWord && std::ranges::all_of(a + b, isLetter) &&
          (a.size() + b.size() == 1 || isOther || isTurned);
@@ -82,17 +82,6 @@ bool MeansSame(TextView typed, TextView name) {
   const Text word = EssenceOf(typed), its = EssenceOf(name);
   const auto hasBoth = [&](const auto& truth) { return truth.contains(word) && truth.contains(its); };
   return !word.empty() && (word == its || std::ranges::any_of(kTruths, hasBoth) || Matches(typed, name));
-}
-
-bool IsMistyped(TextView typed, TextView name, bool isLoosely) {
-  constexpr std::size_t kShort = 6;  // tire and tyre
-  const Text word = WordsOf(typed), its = WordsOf(name);
-  const auto begins = [](TextView shorter, TextView longer) {
-    const TextView begin = shorter.substr(0, shorter.size() - 1);
-    return shorter.size() >= 5 && longer.starts_with(begin) && IsAsciiLetter(longer[begin.size()]);
-  };
-  return AreMistyped(word, its) ||
-         (isLoosely && (AreMistyped(word, its, kShort) || begins(word, its) || begins(its, word)));
 }
 
 Text NearestName(TextView word, std::span<const Text> names) {

@@ -27,7 +27,7 @@ constexpr Equivalent kPhrases[] = {
     {U"Write ranges as 18 <= age <= 64, and comparisons as region = 'East'.", U":"},
     {U"Write lists as region in ('East' 'West'), and blocks of statements as do; ... end;", U"{ [ isin %i"},
     {U"Write lists as region in ('East' 'West'), \"and\" between conditions, and ; between changes.", U","},
-    {U"Write 5% as 0.05, and the remainder of a division as mod(a, b).", U"%"},
+    {U"Write 5% as 0.05, price + 5% as price * 1.05, and the remainder of a division as mod(a, b).", U"%"},
 };
 constexpr std::size_t kOfStatements = 3;  // that many explain how statements begin
 
@@ -144,11 +144,11 @@ void CheckPlus(const AnalyzedText& text, const Node& target, const Node& value) 
                         whole.substr(text.RangeOf(target).begin)));
 }
 
-// min(amount, 1,000), but not (100,200)
+// min(amount, 1,000) and in (0,5 1,5), but not (100,200)
 void CheckSeparators(const AnalyzedText& text) {
   constexpr std::size_t kMost = 1000;  // characters, since regular expressions need much stack
   static const std::regex kQuoted(R"('[^']*'|"[^"]*")"),
-      kNumber(R"(\b(?:in|min|max|sum|mean) ?\((?=[^()]*[^() ] )[^()]*\b(\d\d?,\d{3})\b)");
+      kNumber(R"(\b(?:in|min|max|sum|mean) ?\((?=[^()]*[^() ] )[^()]*\b(\d\d?,\d{3}|\d+,\d+(?= +\d))\b)");
   const std::string written = std::regex_replace(ToUtf8(text.Written().substr(0, kMost)), kQuoted, "''");
   std::smatch found;
   if (std::regex_search(written, found, kNumber)) throw Mistake(kSeparators, FromAscii(found.str(1)));

@@ -23,10 +23,16 @@ namespace {
 
 bool IsDate(TextView text) { return (text.size() == 10 || text.size() == 19) && text[4] == U'-'; }
 
-const std::vector<KnownColumn> kColumns{{U"region", true, 5},         {U"product", true, 5},
-                                        {U"Units", false, 8},         {U"price", false, 8},
-                                        {U"US Gross", false, 8},      {U"old kind", true, 5},
-                                        {U"when", false, 8, &IsDate}, {U"at", false, 8, &IsDate, true}};
+const std::vector<KnownColumn> kColumns{
+    {U"region", true, 5},
+    {U"product", true, 5},
+    {U"Units", false, 8},
+    {U"price", false, 8},
+    {U"US Gross", false, 8},
+    {U"old kind", true, 5},
+    {U"when", false, 8, &IsDate},
+    {U"at", false, 8, &IsDate, true},
+    {.name = U"share", .isText = false, .length = 8, .isPercentage = true}};
 
 SourceText Written(TextView text, Purpose purpose) {
   return {Text(text), purpose, kColumns, *CreateTranscoder(kUtf8)};
@@ -92,7 +98,8 @@ TEST(Mistakes, OfOtherLanguagesAreExplained) {
       {U"price is not null", U"Write missing(price) to find missing values, and = for others."},
       {U"region in {'East', 'West'}",
        U"Write lists as region in ('East' 'West'), and blocks of statements as do; ... end;"},
-      {U"price > 5% and units = 1", U"Write 5% as 0.05, and the remainder of a division as mod(a, b)."},
+      {U"price > 5% and units = 1",
+       U"Write 5% as 0.05, price + 5% as price * 1.05, and the remainder of a division as mod(a, b)."},
       {U"region = ('East', 'West')", comma},
       {U"units > 3, price < 5", comma},
       {U"price = (select max(price) from sales)", U""},
@@ -358,6 +365,7 @@ TEST(Mistakes, InKindsOfValuesAreExplained) {
       {U"when > when - at", U"when is a date, but when - at is a number."},
   };
   TestMistakes(kClauses, Purpose::Clause);
+  const Text shares = U"share contains percentages, where 5% is 0.05.";
   const MistakeCase kPrograms[] = {
       {U"price = 'x'", U"price is a number, but 'x' isn't."},
       {U"price = 'n/a'", U"price is a number, but 'n/a' isn't. Write . instead of 'n/a'."},
@@ -378,6 +386,10 @@ TEST(Mistakes, InKindsOfValuesAreExplained) {
       {U"last = max(when, '2005-01-31', 'x')", U"'x'" + noDate},
       {U"when = at + 3600",
        U"when contains dates without times. Write floor((at + 3600) / 86400) instead of at + 3600."},
+      {U"when = at + 28", U"when contains dates without times. Write floor(at / 86400) instead of at."},
+      {U"tax = price * share / 100", shares},
+      {U"price = price - price * share / 100", shares},
+      {U"net = price / 100 * (100 - share)", shares},
       {U"if price > 1 then d = '2005-01-31'; if when < d then ok = 1",
        U"d contains text. To make it a date, begin with: d = when;"},
       {U"if price > 1 then t = 'a'; else t = at",
@@ -617,24 +629,17 @@ struct NotedRow {
   static constexpr int kText = 24;  // bytes
 };
 
-// The sentences of those notes that matter for a table.
-std::string NotesFor(const std::vector<NotedRow>& rows, TextView text, Purpose purpose) {
-  const ParsedText parsed(Written(text, purpose));
-  EXPECT_EQ(ToUtf8(parsed.FindMistake().value_or(Text())), "") << ToUtf8(text);
-  const auto isSelected = [&](const NotedRow& row) { return row.Meets(Text(text)); };
+// The sentences of those notes that matter for a table, and the texts that notes compare with a column.
+std::string NotesFor(const std::vector<NotedRow>& rows, TextView clause) {
+  const ParsedText parsed(Written(clause, Purpose::Clause));
+  EXPECT_EQ(ToUtf8(parsed.FindMistake().value_or(Text())), "") << ToUtf8(clause);
+  const auto hasRow = [&](const Text& where) {
+    return std::ranges::any_of(rows, [&](const NotedRow& row) { return row.Meets(where); });
+  };
   std::string told;
   for (const Note& note : parsed.FindNotes()) {
-    if (note.kind == Note::Order || note.isMarked || note.isOfChanges) continue;  // needs a server
-    const bool isOfSelected = note.kind == Note::Missing && purpose == Purpose::Clause,
-               isRefuted =
-                   note.kind == Note::MostRows &&
-                   std::ranges::any_of(rows, [&](const NotedRow&row) { return row.Meets(note.others); }),
-               isAny = !isRefuted && std::ranges::any_of(rows, [&](const NotedRow&row) {
-                 return row.Meets(note.rows) && (!isOfSelected || isSelected(row));
-               });
-    const std::string sentence = ToUtf8(note.sentence);
-    const bool isAbsent = note.kind == Note::NoRow || note.kind == Note::Excluded;
-    if (isAny != isAbsent && told.find(sentence) == told.npos) told += (told.empty() ? "" : " ") + sentence;
+    if ((note.unless.empty() || !hasRow(note.unless)) && hasRow(note.rows)) told += ToUtf8(note.sentence);
+    for (const Text& text : note.texts) told += ToUtf8(note.column + U' ' + text + U';');
   }
   return told;
 }
@@ -647,73 +652,69 @@ TEST(Mistakes, AreNotSoughtInVeryLongNumbers) {  // which would overflow the sta
 TEST(Mistakes, ThatOnlyRowsTellAreNoted) {
   using Rows = std::vector<NotedRow>;
   const double noon = DayOf({2024, 12, 31}) * kDayLength + kDayLength / 2;
-  const Rows regions{{"East"}, {"West"}}, hours{{"9:30"}, {"10:00"}}, codes{{"0104"}, {"1104"}},
-      accounts{{"7212111053530116917"}}, amounts{{"", 12000, 3}}, flags{{"", 1, 0}}, times{{"", 1, 1, noon}},
-      midnights{{"", 1, 1, noon - kDayLength / 2}}, inexact{{"", 1.1, 3.3}}, exact{{"", 2, 6}},
-      gaps{{"East", kMissing}};
-  const std::string midnight = "A date without a time means midnight. Write ";
+  const Rows rows{{"East", 0.07, 3000, noon}, {"", 0.19, 0, noon - kDayLength / 2}},
+      gaps{{"East", kMissing, 7}, {"East", 3, kMissing}}, midnight{{"", 1, 1, noon - kDayLength / 2}};
+  const std::string day =
+                        "A date without a time means midnight. All of this day is '2024-12-31' <= at < "
+                        "'2025-01-01'.",
+                    price = "# no value in price: missing values are less than all others.",
+                    units = "# no value in units: missing values are less than all others.",
+                    times = "Times are in seconds: write 7 days as 7 * 86400.";
   const struct {
     const Rows& rows;
     TextView clause;
     std::string told;
   } kClauses[] = {
-      {regions, U"region = 'North'", "No row has region = 'North'."},
-      {regions, U"region <> 'east' and price = 1", "No row has region = 'east'."},
-      {regions, U"region in ('North' 'East')", ""},
-      {regions, U"region = 'North' or region = 'East'", ""},
-      {regions, U"region = 'East' and price = 7", ""},
-      {regions, U"region = '' or price = 1", ""},
-      {regions, U"region > 5", "No text in region is a number."},
-      {codes, U"region > 5", ""},
-      {hours, U"region = '9:30'", ""},
-      {accounts, U"mod(region, 2) = 0", "Calculations lose the last digits of long numbers in region."},
-      {codes, U"mod(region, 2) = 0", ""},
-      {times, U"at <= '2024-12-31'", midnight + "at < '2025-01-01' instead of at <= '2024-12-31'."},
-      {times, U"'2024-12-31' < at", midnight + "at >= '2025-01-01' instead of '2024-12-31' < at."},
-      {times, U"at = '2024-12-31'",
-       midnight + "'2024-12-31' <= at < '2025-01-01' instead of at = '2024-12-31'."},
-      {times, U"at <> 2024-12-31",
-       midnight + "not ('2024-12-31' <= at < '2025-01-01') instead of at <> '2024-12-31'."},
-      {times, U"'2024-12-01' <= at < '2024-12-31' or at > '2024-12-31 12:00'", ""},
-      {midnights, U"at <= '2024-12-31'", ""},
-      {amounts, U"price > 1.250", "1.250 is 1.25. Write thousands without a point."},
-      {exact, U"price > 1.250", ""},
-      {amounts, U"price > 12.5", ""},
-      {inexact, U"price * 3 <> units",
-       "Some values differ only by rounding errors. To treat them as equal, round both sides: round(price * "
-       "3, 0.01)"},
-      {exact, U"price * 3 <> units", ""},
-      {amounts, U"price and units > 2",
-       "price has other values than 0 and 1. It counts as true unless it is 0."},
-      {flags, U"price and units < 2", ""},
-      {amounts, U"year(units) = 1960", "units contains numbers, not dates."},
-      {amounts, U"year(price) = 1992", ""},  // which may be days
-      {gaps, U"price < 3 and region = 'East'", "price"},
-      {gaps, U"price < 3 or region = 'East'", ""},
-      {gaps, U"price < 3 and not missing(price)", ""},
+      {gaps, U"price < 5", price},
+      {gaps, U"price < 5 or units > 9", price},
+      {gaps, U"price < 5 or units < 9", ""},  // each row meets the other condition, too
+      {gaps, U"price < 5 or region = 'East'", "region East;"},
+      {gaps, U"price < 5 and not missing(price)", ""},
+      {gaps, U"not missing(price) and not (price >= 5 or units > 9)", units},
+      {gaps, U"not (1 <= price <= 2)", price},
+      {gaps, U"1 <= price <= 5", ""},
+      {gaps, U"price <> . and price <> 5", ""},
+      {gaps, U"price <= units", price},
+      {gaps, U"not price and not missing(units)", price},
+      {gaps, U"region > 5", ""},
+      {gaps, U"region < 5", "# no value in region + 0: missing values are less than all others."},
+      {rows, U"region in ('east ' \"it's\") and price > 0", "region east;region it's;"},
+      {rows, U"units > 3 and price < 5", ""},
+      {rows, U"at + 7 > '2024-12-31 10:00'", times},
+      {rows, U"at + 7 * 3600 > '2024-12-31 10:00'", ""},
+      {rows, U"at <= '2024-12-31'", day},
+      {rows, U"at < '2024-12-31' or at >= '2024-12-31'", ""},
+      {rows, U"at in ('2024-12-31')", day},
+      {rows, U"at <= '2024-12-31' and price > 0.1", ""},  // the other condition leaves out noon
+      {midnight, U"at <= '2024-12-31'", ""},
+      {rows, U"units",
+       "The condition is only \"units\", without a comparison. Put all of it in quotes, "
+       "because the shell takes < and > for itself: --where 'units < 2'"},
   };
-  for (const auto& [rows, clause, told] : kClauses)
-    EXPECT_EQ(NotesFor(rows, clause, Purpose::Clause), told) << ToUtf8(clause);
-  const struct {
-    const Rows& rows;
-    Purpose purpose;
-    TextView program;
-    std::string told;
-  } kPrograms[] = {
-      {times, Purpose::Program, U"label = 'Day ' || at",
-       "\"||\" writes dates as numbers. Write put(at, E8601DT19.) instead of at."},
-      {times, Purpose::Program, U"label = 'Day ' || put(at, E8601DT19.) || year(at)", ""},
-      {regions, Purpose::Program, U"half = region / 2", "No text in region is a number."},
-      {regions, Purpose::Program, U"length n 8; n = region", "No text in region is a number."},
-      {codes, Purpose::Update, U"region = region + 1", "region has leading zeros, which numbers lose."},
-      {regions, Purpose::Update, U"region = units", ""},
-      {amounts, Purpose::Update, U"price = units = 3",
-       "price has other numbers than 0 and 1, and would only have these."},
-      {flags, Purpose::Update, U"price = units = 3", ""},
-      {amounts, Purpose::Update, U"price = price > 3", ""},
+  for (const auto& [table, clause, told] : kClauses)
+    EXPECT_EQ(NotesFor(table, clause), told) << ToUtf8(clause);
+}
+
+// The clauses for the rows that a program changes, without those of assignments that always run.
+TEST(Mistakes, ConditionsOfProgramsAreClauses) {
+  constexpr std::pair<TextView, TextView> kCases[] = {
+      {U"if price < 3 then units = 1; else if region = 'East' then do; units = 2; price = 1; end; units = 3",
+       U"(price < 3); not (price < 3) and (region = 'East'); not (price < 3) and (region = 'East'); "},
+      {U"if missing(price) then return; if price < 3 then units = 1",
+       U"not (missing(price)) and (price < 3); "},
+      {U"half = price / 2; if half < 3 then cheap = units < half",
+       U"((price / 2) < 3) and (units < (price / 2)); "},
+      {U"price = price * 2; if price < 3 then units = 1", U""},
+      {U"select; when (price < 3) units = 1; otherwise units = 2; end", U""},
+      {U"retain last; if price > last then units = 1; last = price", U""},
   };
-  for (const auto& [rows, purpose, program, told] : kPrograms)
-    EXPECT_EQ(NotesFor(rows, program, purpose), told) << ToUtf8(program);
+  for (const auto& [program, clauses] : kCases) {
+    Text found;
+    for (const ProgramChange& each : ParsedText(Written(program, Purpose::Update)).FindChanges()) {
+      if (each.condition != U"1") found += each.condition + U"; ";
+    }
+    EXPECT_EQ(ToUtf8(found), ToUtf8(clauses)) << ToUtf8(program);
+  }
 }
 
 TEST(Mistakes, NumbersMayLookLikeDates) {
@@ -723,25 +724,6 @@ TEST(Mistakes, NumbersMayLookLikeDates) {
        {0., 20., 1582., 2101., 23387., 202413., 20241301., 20240100., 20240112.5, -2024., 2020730400.})
     EXPECT_FALSE(LooksLikeDate(number)) << number;
   EXPECT_FALSE(LooksLikeDate(std::nan("")));
-}
-
-TEST(Mistakes, ClausesMayBeTheSameForAllRows) {
-  const std::pair<TextView, std::optional<bool>> kCases[] = {
-      {U"1", true},
-      {U"0", false},
-      {U"1 + 1", true},
-      {U"2 < 1", false},
-      {U"not (1 = 2)", true},
-      {U"1 in (1 2) and 'a' = 'a'", true},
-      {U"3 in (1 2) or 'a' not in ('b')", true},
-      {U"upper(\"region\") = 'EAST'", false},
-      {U"price = price", {}},
-      {U"price > 3 or 1 = 1", {}},
-      {U"price", {}},
-      {U"price >", {}},
-  };
-  for (const auto& [clause, truth] : kCases)
-    EXPECT_EQ(ParsedText(Written(clause, Purpose::Clause)).FindFixedTruth(), truth) << ToUtf8(clause);
 }
 
 TEST(Mistakes, VariablesMayBeUnassigned) {
@@ -863,6 +845,7 @@ TEST(Mistakes, DatesAreFoundByTheirColumns) {
        U"when > {'2005-01-31'} + 3 and at < {'2005-01-31'} + units"},
       {U"when > 7 + 2005-01-31 and at >= 2005/01/31 - 14",
        U"when > 7 + {'2005-01-31'} and at >= {'2005-01-31'} * 86400 - 14 * 86400"},
+      {U"at < '2005-01-31' - 2 * 365", U"at < {'2005-01-31'} * 86400 - (2 * 365) * 86400"},
       {U"when <= '2005-01-31' + 7 <= at", U"when * 86400 <= {'2005-01-31'} * 86400 + 7 * 86400 <= at"},
       {U"at > '2005-01-31' + 24 * 60 * 60 and at <= '2005-01-31' + 86399 and at > '2005-01-31 10:00' + 7",
        U"at > {'2005-01-31'} + 24 * 60 * 60 and at <= {'2005-01-31'} + 86399 and at > {'2005-01-31 10:00'} + "
@@ -979,19 +962,24 @@ bool CompilesWithColumns(const Text& program) {
   return compiler->ParseProgram().Ok();
 }
 
-// Notes would be lost if the clauses that count their rows were invalid.
+// Updates would fail if the clauses that count their rows were invalid.
 TEST(Mistakes, NotesOfAllProgramsHaveValidClauses) {
   int count = 0;
   for (std::uint32_t seed = 0; seed < 2000; ++seed) {
     const Text program = DrawnProgram(seed).text;
     if (!CompilesWithColumns(program)) continue;
-    for (const Purpose purpose : {Purpose::Program, Purpose::Update}) {
-      const ParsedText parsed(Written(program, purpose));
-      for (const Note& note : parsed.FindNotes()) {
-        ++count;
-        const Text counting = note.isMarked ? parsed.MarkRows() : U"found = " + note.rows;
-        EXPECT_TRUE(CompilesWithColumns(counting)) << ToUtf8(program) << "\n" << ToUtf8(counting);
+    for (const ProgramChange& change : ParsedText(Written(program, Purpose::Update)).FindChanges()) {
+      std::vector<Text> clauses{change.condition + U" and " + change.changes};
+      std::vector<Note> notes = ParsedText(Written(change.condition, Purpose::Clause)).FindNotes();
+      std::ranges::copy(change.notes, std::back_inserter(notes));
+      for (const Note& note : notes) {
+        for (const Text& clause : {note.rows, note.unless}) {
+          if (!clause.empty()) clauses.push_back(clause);
+        }
       }
+      for (const Text& clause : clauses)
+        EXPECT_TRUE(CompilesWithColumns(U"found = " + clause)) << ToUtf8(program) << "\n" << ToUtf8(clause);
+      count += static_cast<int>(clauses.size());
     }
   }
   EXPECT_GT(count, 500);

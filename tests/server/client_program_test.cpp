@@ -1818,12 +1818,11 @@ TEST_F(ClientProgram, FindsLineBreaks) {
   EXPECT_EQ(
       Run("zolt count t --where \"town = 'New\nYork' and 'net sales'n = 1 and index(town, '\n') > 0\"").text,
       "2\n");
-  EXPECT_EQ(Run("zolt count t --where \"town = 'New York'\"").text, "2\n");
   EXPECT_EQ(Run("zolt load " + file + " york --where \"town = 'New\nYork'\"").text,
             "york: 1 row, 2 columns.\n");
   Run("printf 'id,note\n1,\"two\nlines\"\n2,\n3,one\n' > " + file + "; zolt load " + file + " notes");
-  EXPECT_THAT(Run("zolt purge-rows notes --where \"note <> 'two\nlines'\"").text,
-              testing::HasSubstr("--where \"note <> 'two\nlines' and not missing(note)\""));
+  EXPECT_EQ(Run("zolt delete-rows notes --where \"note = 'two\nlines'\"").text,
+            "notes: 1 of 3 rows deleted.\n");
   Run("zolt tree t 'net sales' town --model m; zolt predict t m --into made");
   EXPECT_EQ(Run("zolt count made --where \"'net sales_predicted'n + 0 = 'net sales'n\"").text, "4\n");
 }
@@ -2009,14 +2008,12 @@ TEST_F(ClientProgram, TellsHowNumbersAreRead) {
   Run("printf 'account,shop,sales,plan\\n8400,12,950,900\\n8300,14,12000,-9200\\n' > " + file +
       "; zolt load " + file + " t");
   const std::pair<std::string, std::string> kCases[] = {
-      {"count t --where 'sales > 10.000'", "10.000 is 10. Write thousands without a point.\n2\n"},
-      {"count t --where '2.500 >= sales'", "2.500 is 2.5. Write thousands without a point.\n0\n"},
-      {"count t --where 'plan < -1.000'", "-1.000 is -1. Write thousands without a point.\n1\n"},
-      {"purge-rows t --where 'abs(shop - plan) > 20.000'",
-       "20.000 is 20. Write thousands without a point.\nNothing was changed. To remove the rows anyway, "
-       "delete them with delete-rows first.\n"},
+      {"count t --where 'sales > 10.000'", "10.000 has decimals. Write thousands without a point.\n2\n"},
+      {"update t 'sales = 1.250'",
+       "1.250 has decimals. Write thousands without a point.\nNothing was changed. To change the rows "
+       "anyway, add "
+       "--force.\n"},
       {"count t --where 'sales * 1.100 > 987.654 and shop - 1.000 > 2.500'", "2\n"},
-      {"count t --where 'shop > 10.000 and sales > 10.00 and sales > 0.500 and sales > 10.125'", "2\n"},
   };
   for (const auto& [command, answer] : kCases) EXPECT_EQ(Run("zolt " + command).text, answer) << command;
   Run("printf 'gross,tare\\n1250.125,10.250\\n9.500,1.000\\n' > " + file + "; zolt load " + file +
@@ -2092,13 +2089,11 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
     EXPECT_EQ(answer.exitCode, 1) << words;
   }
   // The shell takes < and > for itself.
-  for (const std::string command : {"delete-rows t", "purge-rows t", "update t 'n = 3'"}) {
-    for (const std::string rest : {"n", "n*n"}) {
-      const Answer answer = Run("zolt " + command + " --where " + rest + " > /dev/null");
-      EXPECT_THAT(answer.text, testing::StartsWith("The condition is only \"" + rest +
-                                                   "\", without a comparison. Put all"));
-      EXPECT_EQ(answer.exitCode, 1);
-    }
+  for (const std::string rest : {"n", "n*n"}) {
+    const Answer answer = Run("zolt update t 'n = 3' --where " + rest + " > /dev/null");
+    EXPECT_THAT(answer.text,
+                testing::StartsWith("The condition is only \"" + rest + "\", without a comparison. Put all"));
+    EXPECT_EQ(answer.exitCode, 1);
   }
   EXPECT_THAT(Run("zolt load " + file + " u --where n > /dev/null").text,
               testing::HasSubstr("The condition is only \"n\", without a comparison."));
@@ -2111,49 +2106,31 @@ TEST_F(ClientProgram, RefusesLikelyMistakes) {
             "t: 1 row updated.\ntown\nRoma\nOslo\n");
 }
 
-// The advice must work, and select or leave out exactly the rows without a value.
-TEST_F(ClientProgram, TellsThatMissingValuesMeetAConditionBeforeRowsAreLost) {
-  Run("printf 'town,n\\nRoma,3\\nOslo,\\n' > " + file + "; zolt load " + file + " t");
-  const std::string
-      note = "1 of the selected rows has no value in n: missing values are less than all others.\n",
-      refusal = note +
-                "Nothing was changed. To leave such rows out, write: --where 'n < 5 and not "
-                "missing(n)'\nTo change them, too, write: --where 'n < 5 or missing(n)'\n";
-  EXPECT_EQ(Run("zolt update t \"town = 'Bern'\" --where 'n < 5'").text,
-            refusal + "To change the rows anyway, add --force.\n");
-  EXPECT_EQ(Run("zolt columns t 'few = n < 5'").text, note + "t: 2 rows, 3 columns.\n");
-  const std::string derive =
-      "zolt derive t \"if n < 5 then less = lookup('t', 'town', 'town', town) = town\"";
-  EXPECT_EQ(Run(derive + " --lookup t --csv").text, note + "less\n1\n1\n");
-  EXPECT_EQ(Run("zolt delete-rows t --where 'n < 5'").text, note + "t: 2 rows deleted.\n");
-  EXPECT_EQ(Run("zolt restore-rows t --where 'n < 5'").text, "t: 2 rows restored.\n");
-  EXPECT_THAT(Run("zolt purge-rows t --where 'n < 5'").text,
-              testing::StartsWith("The condition is true for all rows that have a value in n.\n"));
-  EXPECT_EQ(Run("zolt purge-rows t --where 'n < 5 and not missing(n)'").text, "t: 1 row purged.\n");
-  EXPECT_EQ(Run("zolt purge-rows t --where 'n < 5 or missing(n)'").text, "t: 1 row purged.\n");
-
-  Run("printf 'a,b\\n1,2\\n,2\\n1,\\n' > " + file + "; zolt load " + file + " two");
-  EXPECT_THAT(
-      Run("zolt purge-rows two --where 'a < 5 and b < 5'").text,
-      testing::HasSubstr("write: --where '(a < 5 and not missing(a)) and (b < 5 and not missing(b))'\n"));
-  EXPECT_EQ(
-      Run("zolt purge-rows two --where '(a < 5 and not missing(a)) and (b < 5 and not missing(b))'").text,
-      "two: 1 row purged.\n");
+// Rows aren't lost for a mistake: those that were deleted can be restored, and only these are purged.
+TEST_F(ClientProgram, PurgesDeletedRows) {
+  Run("printf 'town,n\\nRoma,3\\nOslo,\\nBern,9\\n' > " + file + "; zolt load " + file + " t");
+  const std::string note =
+      "1 of the selected rows has no value in n: missing values are less than all others.\n";
+  const std::pair<std::string, std::string> kCases[] = {
+      {"columns t 'few = n < 5'", note + "t: 3 rows, 3 columns.\n"},
+      {"delete-rows t --where 'n < 5'", note + "t: 2 of 3 rows deleted.\n"},
+      {"restore-rows t --where 'missing(n)'", "t: 1 row restored.\n"},
+      {"purge-rows t --where \"town = 'Oslo'\"",
+       "purge-rows removes the rows that were deleted before. Delete them first. Write: zolt delete-rows t "
+       "--where \"town = 'Oslo'\"\n"},
+      {"purge-rows t", "t: 1 row purged.\n"},
+      {"restore-rows t", "t: 0 rows restored.\n"},
+      {"rows t town --csv", "town\nOslo\nBern\n"},
+  };
+  for (const auto& [command, result] : kCases) EXPECT_EQ(Run("zolt " + command).text, result) << command;
 }
 
-TEST_F(ClientProgram, TellsThatDatesAreTexts) {
+TEST_F(ClientProgram, ComparesDatesThatAreTexts) {
   Run("printf 'sent,fee\\n03/07/2024,none\\n04/07/2024,3\\n' > " + file + "; zolt load " + file + " texts");
   Run("zolt copy texts --into all; zolt columns all 'day = substr(sent, 1, 2)'");
-  const std::string note =
-      "sent has texts, so 03/07/2024 comes before 2024-01-01. To sort dates, load the table with ";
-  for (const std::string& command :
-       {std::string("purge-rows texts"), std::string("append all --from texts"), "load " + file + " new"}) {
-    EXPECT_THAT(Run("zolt " + command + " --where \"sent < '2024-01-01'\"").text, testing::HasSubstr(note));
-  }
-  EXPECT_EQ(Run("zolt count texts").text, "2\n");
   // Only the table has this column, which it computes for new rows.
-  EXPECT_EQ(Run("zolt append all --from texts --where 'day < 4'").text, "all: 5 rows, 3 columns.\n");
-  EXPECT_EQ(Run("zolt append all --from texts --where \"day = '03'\"").text, "all: 6 rows, 3 columns.\n");
+  EXPECT_EQ(Run("zolt append all --from texts --where 'day < 4'").text, "all: 3 rows, 3 columns.\n");
+  EXPECT_EQ(Run("zolt append all --from texts --where \"day = '03'\"").text, "all: 4 rows, 3 columns.\n");
   Run("printf 'version,paid,at\\n1.9.4,28/11/25,2024-03-15 09:30\\n1.10.12,02/12/25,2024-03-31 16:45\\n"
       "2.0.10,k.A.,2024-04-01\\n' > " +
       file + "; zolt load " + file + " dated");
@@ -2164,7 +2141,7 @@ TEST_F(ClientProgram, TellsThatDatesAreTexts) {
       {"paid in ('28/11/25' '29/11/25')", "1\n"},
       {"at <= '2024-04-01'", "3\n"},
       {"at <= '2024-03-31'",
-       "A date without a time means midnight. Write at < '2024-04-01' instead of at <= '2024-03-31'.\n1\n"},
+       "A date without a time means midnight. All of this day is '2024-03-31' <= at < '2024-04-01'.\n1\n"},
       {"floor(at / 86400) = '2024-03-31'", "1\n"},
   };
   for (const auto& [where, answer] : kDated)
@@ -2199,24 +2176,20 @@ TEST_F(ClientProgram, TellsWhichTextsAColumnHas) {
       {"append none --from t --where \"'late flag'n and wind > 3\"", noCondition},
       {"load " + file + " new --where \"not 'late flag'n\"", noCondition},
       {"count t --where \"'late flag'n = 'yes'\"", noText + "0\n"},
-      {"load " + file + " new --where \"'late flag'n = 'yes'\"",
-       "new: 0 rows, 3 columns.\nNo row has late flag = 'yes'.\n"},
+      {"load " + file + " new --where \"'late flag'n = 'yes'\"", "new: 0 rows, 3 columns.\n"},
       {"load " + file + " new --replace --where \"name <> 'Amy'\"", "new: 2 rows, 3 columns.\n"},
       {"load " + file + " new --replace --where \"name <> 'amy'\"",
        "new: 3 rows, 3 columns.\nNo row has name = 'amy'. Did you mean Amy?\n"},
       {"count t --where \"'late flag'n = TRUE\"", "There is no column TRUE. Put text in quotes.\n"},
       {"count t --where \"'late flag'n = 'TRUE'\"", "No row has late flag = 'TRUE'. Did you mean True?\n0\n"},
-      {"purge-rows t --where \"not ('late flag'n = 'true' or missing('late flag'n))\"",
-       "No row has late flag = 'true'. Did you mean True?\nNothing was changed. To remove the rows anyway, "
-       "delete them with delete-rows first.\n"},
-      {"purge-rows t --where \"'late flag'n not in ('True' 'Fal%') and not missing('late flag'n)\"",
-       "No row has late flag = 'Fal%'. Did you mean False?\nNothing was changed. To remove the rows anyway, "
-       "delete them with delete-rows first.\n"},
+      {"update t 'wind = 1' --where \"'late flag'n not in ('True' 'Fal%') and not missing('late flag'n)\"",
+       "No row has late flag = 'Fal%'. Did you mean False?\nNothing was changed. To change the rows anyway, "
+       "add --force.\n"},
       {"count t --where \"'late flag'n = 'True' or missing('late flag'n)\"", "2\n"},
   };
   for (const auto& [command, told] : kCases) EXPECT_EQ(Run("zolt " + command).text, told) << command;
   Run("printf 'id,paid\\n1,Y\\n2,N\\n' > " + file + "; zolt load " + file + " t --replace");
-  EXPECT_EQ(Run("zolt purge-rows t --where 'paid and id < 9'").text,
+  EXPECT_EQ(Run("zolt delete-rows t --where 'paid and id < 9'").text,
             "paid is a text, not a condition. Write for example: paid = 'yes'\n");
   EXPECT_THAT(Run("zolt count t --where name = \"it's\"").text,
               testing::EndsWith("--where \"name = 'it''s'\"\n"));
@@ -2581,10 +2554,9 @@ TEST_F(ClientProgram, KeepsTheSignOfPercentages) {
   EXPECT_THAT(Run("zolt rows sums").text, testing::HasSubstr("4.25%"));
   // 400% may be meant, but rarely is.
   const std::string where = " --where 'share < 5 and n < 7'",
-                    note = "share contains percentages, where 5% is 0.05. Write 0.05 instead of 5.\n";
+                    note = "All values of share are much smaller than 5. Write 5% as 0.05.\n";
   EXPECT_EQ(Run("zolt count t" + where).text, note + "6\n");
-  for (const std::string& change :
-       {"purge-rows t" + where, "update t 'n = 1'" + where, std::string("update t 'share = 5'")})
+  for (const std::string& change : {"update t 'n = 1'" + where, std::string("update t 'share = 5'")})
     EXPECT_THAT(Run("zolt " + change).text, testing::StartsWith(note + "Nothing was changed."));
   Run("printf 'n,share\n1,150%%\n2,1%%\n' > " + other + "; zolt load " + other + " growth");
   EXPECT_EQ(Run("zolt count growth --where 'share > 1.2'").text, "1\n");

@@ -202,7 +202,7 @@ TEST_F(Imports, ResultsBecomeInputs) {
        "No row has a match in names_of_all_the_codes: number there and x here have no value in common.\n"},
       {"derive t \"name = lookup('names_of_all_the_codes', 'name', 'number', x)\" --only name --csv "
        "--lookup names_of_all_the_codes 2>&1 | head -1",
-       "No row has a match in lookup('names_of_all_the_codes', 'name', 'number', x).\n"},
+       "name\n"},
       {"join t --with names_of_all_the_codes:x,y=number,name --into r 2>&1 | tail -2",
        "zolt columns names_of_all_the_codes \"key = number || '|' || name\"\n"
        "Then use --with names_of_all_the_codes:key\n"},
@@ -260,8 +260,9 @@ TEST_F(Imports, GiveColumnsWithoutValuesTheTypeOfAppendedOnes) {
       {"a,b\n1,\n", "", "a,b\n2,2024-05-01\n", "number,8,E8601DA", 2},
       {"a,b\n1,\n", "", "a,b\n2,\n", "text,1,$", 2},
       {"a,b\n1,x\n", "zolt delete-rows t --all; zolt purge-rows t", "a,b\n2,10\n", "number,8,BEST", 1},
-      {"a,b\n1,5\n", "zolt purge-rows t --where 'a = 1'", "a,b\n2,long\n", "text,4,$", 1},
-      {"a,b\n1,2024-05-01\n", "zolt purge-rows t --where 'a = 1'", "a,b\n2,10\n", "number,8,BEST", 1},
+      {"a,b\n1,5\n", "zolt delete-rows t --all; zolt purge-rows t", "a,b\n2,long\n", "text,4,$", 1},
+      {"a,b\n1,2024-05-01\n", "zolt delete-rows t --all; zolt purge-rows t", "a,b\n2,10\n", "number,8,BEST",
+       1},
       {"a,b\n1,\n", "zolt copy t --compress --into t --replace", "a,b\n2,10\n", "number,8,BEST", 2},
       {"a,b\n1,\n", "zolt copy t --by a --into t --replace", "a,b\n2,10\n", "number,8,BEST", 2, false},
       {"a,b\n1,\n", "zolt column t 'twice = 2 * a'", "a,b\n2,10\n", "number,8,BEST", 2},

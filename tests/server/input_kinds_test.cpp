@@ -80,8 +80,6 @@ TEST_F(InputKinds, TextsMayContainNumbers) {
   std::ofstream(file) << "id;code;weight;way;euro\n1;05;12.5;85 km;12.700 €\n2;11;1.25;100 km;1.300 €\n"
                          "3;04;k.A.;8 km;980 €\n4;12;2;unknown;-\n";
   Show("zolt load " + file + " t --replace --text code,weight");
-  const std::string noNumber =
-      "No text in way is a number. It has texts such as 100 km, 8 km, 85 km, unknown.\n";
   const std::pair<std::string, std::string> kCases[] = {
       {"count t --where 'code = 5'", "code is a text. Put texts in quotes.\n"},
       {"count t --where \"code = '5'\"", "No row has code = '5'. Did you mean 05?\n0\n"},
@@ -89,14 +87,10 @@ TEST_F(InputKinds, TextsMayContainNumbers) {
       {"count t --where 'code > 5'", "2\n"},
       {"count t --where 'weight = 1.25'", "weight is a text. Put texts in quotes.\n"},
       {"count t --where 'weight + 0 > 1.5'", "2\n"},
-      {"count t --where 'way > 20'", noNumber + "0\n"},
-      {"derive t 'half = way / 2' --where 'id = 1' --csv", noNumber + "half\n\"\"\n"},
       {"count t --where \"substr(way, 1, index(way, ' ') - 1) + 0 > 20\"", "2\n"},
       {"count t --where \"way = '8 km'\"", "1\n"},
   };
   for (const auto& [command, result] : kCases) EXPECT_EQ(Run("zolt " + command).text, result) << command;
-  EXPECT_THAT(Run("zolt load " + file + " u --where 'euro > 2000'").text,
-              testing::EndsWith("No text in euro is a number.\n"));
   Show("zolt load " + file + " t --replace --decimal , --number euro");
   EXPECT_EQ(Show("zolt count t --where 'euro > 2000'"), "1\n");
 }
@@ -205,12 +199,8 @@ TEST_F(InputKinds, DatesWithoutQuotesArentDivisions) {
 TEST_F(InputKinds, TimesAreInSeconds) {
   const std::pair<std::string, std::string> kCases[] = {
       {"count t --where 'at - day > 5'",
-       "Beside times, numbers are seconds. For days, write: 5 * 86400\n3\n"},
-      {"count t --where \"at - '2024-01-10' > 5\"",
-       "Beside times, numbers are seconds. For days, write: 5 * 86400\n3\n"},
+       "All values of at - day are much larger than 5. Write 8 hours as 8 * 3600 seconds.\n3\n"},
       {"count t --where '(at - day) / 86400 > 0.5'", "2\n"},
-      {"derive t 'label = \"Day \" || day' --where 'n = 1' --csv",
-       "\"||\" writes dates as numbers. Write put(day, E8601DA10.) instead of day.\nlabel\nDay 23386\n"},
       {"derive t 'label = \"Day \" || put(day, E8601DA10.)' --where 'n = 1' --csv",
        "label\nDay 2024-01-11\n"},
       {"count t --where \"at >= '2024-01-14' - 2\"", "2\n"},
@@ -233,11 +223,11 @@ TEST_F(InputKinds, ColumnsAloneAreConditionsIfTheyMarkRows) {
       {"count t --where ''", "3\n"},
       {"count t --where n > /dev/stdout",
        "The condition is only \"n\", without a comparison. Put all of it in"},
-      {"copy t --where n > /dev/stdout --into big", "The condition is only \"n\", without a comparison."},
+      {"update t 'n = 1' --where n > /dev/null", "The condition is only \"n\", without a comparison."},
       {"copy t --where n*late > /dev/stdout --into big", "The condition is only \"n*late\", without a"},
       {"count t --where late*2 > /dev/stdout", "The condition is only \"late*2\", without a comparison."},
       {"count t --where late*/*", "unterminated comment"},
-      {"rows t --where side", "The condition is only \"side\", without a comparison."},
+      {"rows t --where side", "side is a text, not a condition. Write for example: side = 'yes'"},
       {"append t --from t --where n", "The condition is only \"n\", without a comparison."},
       {"rows t --where side = b", "quotes, and texts in single quotes: --where \"side = 'b'\"\n"},
       {"rows t --where=side = b", "quotes, and texts in single quotes: --where \"side = 'b'\"\n"},
@@ -250,19 +240,6 @@ TEST_F(InputKinds, ColumnsAloneAreConditionsIfTheyMarkRows) {
     EXPECT_THAT(Show("zolt " + words), testing::HasSubstr(result)) << words;
   }
   EXPECT_EQ(Show("zolt tables --csv | cut -d, -f 1"), "Table\nT\n");
-}
-
-TEST_F(InputKinds, ConditionsThatAreTheSameForAllRowsChangeNone) {
-  const std::string always = "The condition is true for all rows.";
-  for (const std::string condition : {"1", "1 = 1", "not (2 < 1)"}) {
-    const std::string where = " --where '" + condition + "'";
-    EXPECT_EQ(Show("zolt count t" + where), always + "\n3\n") << condition;
-    for (const std::string command : {"delete-rows t", "purge-rows t", "update t 'n = 5'"})
-      EXPECT_THAT(Show("zolt " + command + where), testing::StartsWith(always + " Nothing was changed. To "));
-  }
-  EXPECT_EQ(Show("zolt delete-rows t --where 0"),
-            "The condition is false for all rows. Nothing was changed.\n");
-  EXPECT_EQ(Show("zolt rows t n --csv"), "n\n1\n2\n3\n");
 }
 
 }  // namespace

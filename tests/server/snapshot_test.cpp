@@ -285,7 +285,7 @@ TEST_P(CommandsTest, FinishAlthoughTheRowsChangeAllTheTime) {
   const Relay relay(geteuid(), address, [&] { (void)AskUpdate(address, {"T"}, U"y = y + 1;"); });
   const std::pair<const char*, bool> commands[] = {{"summary T", true},
                                                    {"tree T y = x --into C --model M --replace", true},
-                                                   {"update T \"x = 3\"", false},
+                                                   {"update T \"x = 3\" --force", false},
                                                    {"append T --from T", false}};
   for (const auto& [words, hasResult] : commands) {
     const bool isExplained = Run(relay.address, words).find("Rows changed") != std::string::npos;

@@ -88,7 +88,7 @@ def ch(condition, values):
     return values if condition else None if condition is None else {}
 
 
-purges = [
+deletions = [
     # bikes: correct
     ('bikes', "upper(status) = 'SOLD'", lambda r: is_(r['status'], 'sold'), 'correct'),
     ('bikes', "lower(status) = 'sold' and arrived < '2022-12-31'", lambda r: is_(r['status'], 'sold') and D(r['arrived']) < '2022-12-31', 'correct'),

@@ -1,4 +1,4 @@
-"""What people of a museum type in a hurry to purge and update rows, and what they mean by it.
+"""What people of a museum type in a hurry to delete and update rows, and what they mean by it.
 
 The meaning was written before anything was run. None: it doesn't matter whether the row is affected.
 """
@@ -78,7 +78,7 @@ def later(text, days):
     return (when(text) + datetime.timedelta(days)).date().isoformat() if text else nan
 
 
-purges = [
+deletions = [
     # Exhibits
     ('exhibits', "kind = 'Coin' and 'insured value'n < 1000", lambda r: r['kind'] == 'Coin' and num(r['insured value']) < 1000, 'correct'),
     ('exhibits', "room = '07'", lambda r: r['room'] == '07', 'correct'),

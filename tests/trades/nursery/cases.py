@@ -118,7 +118,7 @@ average_total = sum(n(r['total']) for r in orders) / len(orders)
 highest_total = max(n(r['total']) for r in orders)
 lowest_stock = min(n(r['stock']) for r in plants)
 
-purges = [
+deletions = [
   # plants
   ('plants', "discontinued and stock <= 0", lambda r: r['discontinued'] == '1' and n(r['stock']) <= 0, 'correct'),
   ('plants', "kind = 'bulb' and 'last sold'n < '2023-08-01' and not missing('last sold'n)", lambda r: r['kind'] == 'bulb' and d(r['last sold']) < d('2023-08-01'), 'correct'),
