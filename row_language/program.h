@@ -28,15 +28,15 @@ struct Statement {
   std::size_t nodesEnd = 0;  // number of the tree's nodes before the next statement
 };
 
-// A place in the source, in its order: where a value is assigned, or where statements begin or end that run
-// only if the truth of a value is `sense`.
+// A place in the source, in its order: where a value is assigned, or where a block of statements begins or
+// ends.
 struct SourcePlace {
   enum Kind : std::uint8_t {
     Assignment,  // of `value` to `target`
-    Branch,
-    When,  // a branch of a `select`, without `value`
+    Block,
+    Branch,   // a block that only runs if the truth of `value` is `sense`; null: unknown
+    Reached,  // the same for the other statements of a block, such as those behind `if ... then return`
     BranchEnd,
-    Reached,  // all statements behind `if ... then return`
   };
 
   Kind kind;

@@ -245,6 +245,7 @@ void StatementParser::Complete() {
         break;
       case Open::When:
         AddPlace(SourcePlace::BranchEnd);
+        AddPlace(SourcePlace::Reached, block.condition, false);
         Add(Statement::Jump, block.end);
         if (block.next != kNone) Add(Statement::Bind, block.next);
         open.pop_back();
@@ -366,6 +367,7 @@ void StatementParser::ParseEnd() {
   if (block.condition != nullptr) AddJumpIf(block.condition, true, block.end);
   if (block.kind == Open::Loop) Add(Statement::Jump, block.start);
   if (block.kind != Open::Group) Add(Statement::Bind, block.end);
+  if (block.kind == Open::Select) AddPlace(SourcePlace::BranchEnd);
   EndStatement(true);
   Complete();
 }
@@ -379,6 +381,7 @@ void StatementParser::ParseSelect() {
     select.subject = subject->kind == Node::Variable ? subject : Keep(subject);
   }
   EndStatement(select.subject != nullptr);
+  AddPlace(SourcePlace::Block);
   Enter(select);
 }
 
@@ -394,10 +397,14 @@ void StatementParser::ParseWhen() {
   };
   if (!lexer.Current().Is("(")) expressions.Fail("expected \"(\"");
   Node* condition = parse();
+  const bool isClause = select.subject == nullptr && !lexer.Current().Is(",");
   while (lexer.Current().Is(",")) condition = program.tree.Add(Node::Or, condition, parse());
   expressions.Expect(")");
-  open.push_back({.kind = Open::When, .next = NewLabel(), .end = select.end});
-  AddPlace(SourcePlace::When);
+  open.push_back({.kind = Open::When,
+                  .next = NewLabel(),
+                  .end = select.end,
+                  .condition = isClause ? condition : nullptr});
+  AddPlace(SourcePlace::Branch, open.back().condition);
   AddJumpIf(condition, false, open.back().next);
 }
 
@@ -407,7 +414,7 @@ void StatementParser::ParseOtherwise() {
   }
   open.back().hasOtherwise = true;
   open.push_back({.kind = Open::When, .end = open.back().end});
-  AddPlace(SourcePlace::When);
+  AddPlace(SourcePlace::Block);
 }
 
 void StatementParser::ParseGoto() {

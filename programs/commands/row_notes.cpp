@@ -42,12 +42,14 @@ Text InList(const std::vector<Text>& texts) {
 }
 
 // Texts of the column in a note: those in the first rows and, also in later ones, the typed ones in any
-// capitals.
-std::vector<Text> ReadTexts(const ServerAddress& server, const std::string& table, const Note& typed) {
+// capitals. None if these are keys, of which the condition selects some: their other spellings are rare, and
+// finding them takes long.
+std::vector<Text> ReadTexts(const ServerAddress& server, const Selection& selected, const Note& typed) {
   const Text where =
       U"lower(" + programs::NameLiteral(typed.column) + U')' + programs::FoldCase(InList(typed.texts));
-  std::set<std::string> texts = ReadFirstTexts(server, table, typed.column);
-  texts.merge(ReadFirstTexts(server, table, typed.column, Encode(where)));
+  std::set<std::string> texts = ReadFirstTexts(server, selected.table, typed.column);
+  if (texts.size() == kFirstRows && AskNumRows(server, selected) > 0) return {};
+  texts.merge(ReadFirstTexts(server, selected.table, typed.column, Encode(where)));
   return Decode(std::vector(texts.begin(), texts.end()));
 }
 
@@ -76,7 +78,7 @@ std::vector<Text> FindMeant(const Text& typed, bool isThere, const std::vector<T
 void CompareTexts(const ServerAddress& server, const Selection& selected, const ParsedText& written,
                   const Note& typed, std::vector<Note>& notes) {
   constexpr std::size_t kShown = 5, kLongest = 60;
-  const std::vector<Text> texts = ReadTexts(server, selected.table, typed);
+  const std::vector<Text> texts = ReadTexts(server, selected, typed);
   std::vector<Text> others = texts;
   std::erase_if(others, [&](const Text& text) {  // if branch = 'main' then branch = 'Main'
     return std::ranges::count(typed.texts, text) > 0 ||
@@ -120,11 +122,11 @@ class NotePrinter {
     std::string sentence = WithoutControls(Encode(note.sentence));
     if (sentence.front() == '#')
       sentence.replace(0, 1, std::to_string(all) + " of the selected rows " + (all == 1 ? "has" : "have"));
+    PrintInfo(sentence);
     if (isUpdate && Count(changed, about) > 0)
       throw std::runtime_error(
-          sentence + "\nNothing was changed. To change the rows anyway, add --force." +
+          "Nothing was changed. To change the rows anyway, add --force." +
           (note.missing.empty() ? "" : " To treat missing values, use " + Encode(note.missing) + '.'));
-    if (told.insert(sentence).second) PrintInfo(sentence);
   }
 
  private:
@@ -135,7 +137,6 @@ class NotePrinter {
   const ServerAddress& server;
   const ParsedText& text;
   const bool isUpdate;
-  std::set<std::string> told;
 };
 
 }  // namespace

@@ -6,8 +6,6 @@
 namespace zolt {
 namespace {
 
-constexpr std::int64_t kRead = 1000;  // rows
-
 std::set<std::string> DifferentTexts(const QJTable& rows) {
   std::set<std::string> texts;
   const bool hasTexts = !rows.Columns().empty() && !rows.Columns()[0].IsNumeric();
@@ -21,7 +19,7 @@ std::set<std::string> DifferentTexts(const QJTable& rows) {
 std::set<std::string> ReadFirstTexts(const ServerAddress& server, const std::string& table,
                                      const Text& column, const std::string& where) {
   const Selection known = TableRows{table, where}.With({column});
-  return DifferentTexts(AskRows(server, {.rows = known, .columns = {column}, .count = kRead}));
+  return DifferentTexts(AskRows(server, {.rows = known, .columns = {column}, .count = kFirstRows}));
 }
 
 CsvColumnStatistics ReadAsFields(const std::set<std::string>& texts) {

@@ -9,6 +9,8 @@
 
 namespace zolt {
 
+constexpr std::size_t kFirstRows = 1000;
+
 // The different texts in the first rows that have one, and meet a condition. Empty if the column has numbers.
 std::set<std::string> ReadFirstTexts(const ServerAddress& server, const std::string& table,
                                      const Text& column, const std::string& where = "");

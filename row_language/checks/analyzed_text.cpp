@@ -113,7 +113,9 @@ void AnalyzedText::FindSources() {
       Join(atLabels[label], here);
     }
     if (each.kind == Statement::Jump || each.kind == Statement::Delete) here.reset();
-    if (each.kind != Statement::Assign || columns.contains(each.target->symbol)) continue;
+    if (each.kind != Statement::Assign) continue;
+    const bool isConverted = each.target->isText != each.value->isText;
+    if (isConverted && columns.contains(each.target->symbol)) continue;
     const Node& value = SourceOf(*each.value);
     if (std::optional<Text> written = each.target->array ? std::nullopt : WithColumns(value))
       set(each, &values.emplace_back(AssignedValue{&value, std::move(*written)}));
@@ -133,15 +135,13 @@ std::optional<Text> AnalyzedText::WithColumns(const Node& value) const {
            (part.kind == Node::Variable && !isColumn && !sources.contains(&part));
   };
   if (HasPart(value, isOther)) return {};
-  const TextView whole = Whole(value);
-  if (!clause && whole.find(U';') != whole.npos) return {};  // select (x); when (5)
   Replacements parts;
   VisitOperands(value, [&](const Node& each) {
     const auto known = sources.find(&each);
     const KnownColumn* const column = ColumnOf(each);
     if (known != sources.end() && !Whole(each).empty())
       parts[&each] = WithColumns(*known->second->value).value_or(Text());
-    else if (column && Whole(each).find_first_of(U"[{(") != whole.npos)  // a{1}
+    else if (column && Whole(each).find_first_of(U"[{(") != TextView::npos)  // a{1}
       parts[&each] = NameLiteral(column->name);
     return !parts.contains(&each);
   });

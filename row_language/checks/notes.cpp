@@ -67,7 +67,7 @@ class ClauseNotes {
     if (value.isText) return IsOrder(test) ? void() : NoteTexts(test, value, constants);
     if (text.HasDates(value)) {
       Add(test, NoteOnSum(text, value, other));
-      if (ifEqual != ifGreater) NoteMidnight(test, value, constants);
+      if (ifEqual != ifGreater) NoteMidnight(test, value, constants, ifGreater);
       return;
     }
     for (const TextView each : constants) Add(test, NoteOnNumber(text, value, Text(text.Whole(value)), each));
@@ -88,12 +88,15 @@ class ClauseNotes {
     Add(test, std::move(note));
   }
 
-  void NoteMidnight(const Node& test, const Node& value, const std::vector<TextView>& constants) {
+  void NoteMidnight(const Node& test, const Node& value, const std::vector<TextView>& constants,
+                    bool isAfter) {
     for (const TextView each : constants) {
       const std::optional<std::int32_t> day = ReadDay(WithoutQuotes(each));
       const bool hasTime = each.find(U':') != each.npos;
       if (!day || hasTime || text.DatesOf(value) != DateKind::DateTimes) continue;
       const Text first = QuotedDay(*day), name(text.Whole(value)), next = QuotedDay(*day + 1);
+      const bool isRange = isAfter && text.Written().find(WithoutQuotes(next)) != TextView::npos;
+      if (isRange) continue;  // '2026-05-08' < opened < '2026-05-09'
       Add(test, {.sentence = U"A date without a time means midnight. All of this day is " + first + U" <= " +
                              name + U" < " + next + U'.',
                  .rows = first + U" < " + name + U" < " + next});
@@ -147,13 +150,16 @@ std::vector<ProgramChange> ParsedText::FindChanges() const {
   const AnalyzedText& text = *analysis;
   if (!text.Compiles() || !text.IsNew()) return {};
   std::vector<ProgramChange> found;
-  // The conditions of each block. Nothing if they depend on what the program has changed.
+  // The conditions of each block. Nothing if they don't only depend on the columns.
   std::vector<std::optional<Text>> blocks{U"1"};
   for (const SourcePlace& place : text.Parsed().places) {
     if (found.size() >= kMostNotes) break;
     const Text value = place.value ? text.InClauses(*place.value) : Text();
-    std::optional<Text> inner = value.empty() ? std::nullopt : blocks.back();
-    if (inner) *inner = (*inner == U"1" ? U"" : *inner + U" and ") + (place.sense ? U"" : U"not ") + value;
+    std::optional<Text> inner = blocks.back();
+    if (inner && !value.empty())
+      *inner = (*inner == U"1" ? U"" : *inner + U" and ") + (place.sense ? U"" : U"not ") + value;
+    else if (place.kind != SourcePlace::Block)
+      inner.reset();
     if (place.kind == SourcePlace::BranchEnd || place.kind == SourcePlace::Reached) blocks.pop_back();
     if (place.kind != SourcePlace::Assignment) {
       if (place.kind != SourcePlace::BranchEnd) blocks.push_back(std::move(inner));

@@ -704,8 +704,15 @@ TEST(Mistakes, ConditionsOfProgramsAreClauses) {
        U"not (missing(price)) and (price < 3); "},
       {U"half = price / 2; if half < 3 then cheap = units < half",
        U"((price / 2) < 3) and (units < (price / 2)); "},
-      {U"price = price * 2; if price < 3 then units = 1", U""},
-      {U"select; when (price < 3) units = 1; otherwise units = 2; end", U""},
+      {U"price = price * 2; if price < 3 then units = 1", U"((price * 2) < 3); "},
+      {U"price = region + 0; if price < 3 then units = 1", U"((region + 0) < 3); "},
+      {U"price = region; if price < 3 then units = 1", U""},  // a text that becomes a number
+      {U"if units > 3 then price = 2; if price < 3 then units = 1", U"(units > 3); "},
+      {U"select; when (price < 3) units = 1; when (price < 5) units = 2; otherwise units = 3; end; units = 4",
+       U"(price < 3); not (price < 3) and (price < 5); not (price < 3) and not (price < 5); "},
+      {U"select (units); when (1) units = 2; when (2) units = 3; end; if price < 3 then units = 4",
+       U"(price < 3); "},
+      {U"select; when (price < 3, price > 5) units = 1; otherwise units = 2; end", U""},
       {U"retain last; if price > last then units = 1; last = price", U""},
   };
   for (const auto& [program, clauses] : kCases) {

@@ -74,7 +74,8 @@ TEST_F(RowNotes, TellMissingValuesThatDecideInPrograms) {
       {"if price = . then size = 0; else if price < 3 then size = 1; else size = 2", ""},
       {"if not missing(price) then cheap = price < 3", ""},
       {"weeks = (day - '2024-01-01') / 7; if weeks < 1 then kind = 'new'", "1 (day - '2024-01-01') / 7"},
-      {"price = price * 2; if price < 3 then size = 1", ""},  // which the rows don't tell
+      {"price = price * 2; if price < 3 then size = 1", "1 price * 2"},
+      {"select; when (price > 3) size = 1; when (units < 5) size = 2; otherwise; end", "1 units"},
       {"if lookup('t', 'price', 'units', id) < 3 then x = 1", ""},
   };
   for (const auto& [program, values] : cases)
