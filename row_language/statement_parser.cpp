@@ -547,7 +547,8 @@ void StatementParser::ParseArray() {
   Array array;
   ParseDimensions(array);
   array.isText = lexer.Current().Is("$");
-  if (array.isText) array.length = ParseTextLength();
+  const bool isDeclared = array.isText;
+  if (isDeclared) array.length = ParseTextLength();
 
   if (lexer.Current().Is("_temporary_")) {
     lexer.Next();
@@ -558,7 +559,12 @@ void StatementParser::ParseArray() {
       expressions.Fail("expected a name for each element of the array, or \"_temporary_\",");
     }
     for (Symbol* member : array.members) {
-      if (array.isText) Declare(*member, true, array.length);
+      if (isDeclared) Declare(*member, true, array.length);
+      // Behind a text, new variables are texts, too, but can become longer.
+      if (array.isText && !member->isTyped) {
+        member->isTyped = member->isText = true;
+        member->length = array.length;
+      }
       array.isText |= member->isText;
       array.length = std::max(array.length, member->length);
     }

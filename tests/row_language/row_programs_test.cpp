@@ -248,6 +248,8 @@ TEST(Programs, AllocateTextsForAllAssignments) {
       {"do i = 1 to 2; c = d; d = e; e = 'last'; end; c = e;", "last", 4},
       {"length c $3; do i = 1 to 3; c = trim(c) || 'xy'; end;", "xyx", 3},
       {"c = 'a'; d = 'b'; array t{2} c d; k = 1; t{k} = 'longer'; d = t{k} || '!';", "longer", 6},
+      {"length d $3; array t{2} d c; c = 'longer than it';", "longer than it", 14},
+      {"length d $3; array t{2} $4 d c; c = 'longer than it';", "long", 4},
   };
   for (const auto& [text, expected, length] : kCases) {
     Rows rows(text, {U"x"});
