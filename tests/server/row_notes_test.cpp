@@ -186,6 +186,7 @@ TEST_F(RowNotes, AreTheSameForAllCommands) {
        false},
       {"begins > '2024-06-02'", day, true},
       {"begins <= '2024-06-02'", day, false},
+      {"begins > '2024-06-02' and begins < '2024-06-03'", "", false},
       {"rate > 5", rate, false},
       {"rate < 5 and not missing(rate)", rate, true},
       {"grams > 1.250", grams, true},
@@ -221,7 +222,10 @@ TEST_F(RowNotes, AreTheSameForAllCommands) {
       {"ends = begins + 7", seconds},
       {"ends = begins + 7 * 3600", ""},
       {"code = code + 1", "code has leading zeros, which numbers lose."},
-      {"if state = 'open' then id = 7; else id = 8", "state also has Open."},
+      {"if state = 'open' then id = 7; else id = 8", "state also has Open.\nNothing was changed."},
+      {"rate = rate * 1.1; if rate < 0.08 then rate = 0.08",
+       "1 of the selected rows has no value in rate * 1.1: missing values are less than all "
+       "others.\nNothing"},
       {"if state = 'PAID' then id = 7", "No row has state = 'PAID'. Did you mean paid?\nt: 3 rows updated."},
   };
   for (const auto& [program, note] : kUpdates) {
