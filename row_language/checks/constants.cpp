@@ -13,8 +13,7 @@
 namespace zolt::programs {
 namespace {
 
-constexpr std::size_t kLongestConstant =
-    60;  // characters, since regular expressions need much stack for long texts
+constexpr std::size_t kLongestConstant = 60;  // characters, since regular expressions need much stack
 
 bool Matches(TextView text, const std::regex& pattern) {
   return text.size() <= kLongestConstant && std::regex_match(ToUtf8(text), pattern);
