@@ -311,10 +311,13 @@ void Print(const Found& found, const DateColumns& dates, const GroupCells& keys,
 void AddAggregate(CLI::App& command, const ServerAddress& server) {
   const auto arguments = std::make_shared<AggregateArguments>();
   AddRows(command, *arguments);
-  AddList(command, "statistics", arguments->statistics,
-          "Columns and their statistics, such as units:sum price:mean; by default the sum. Texts only have "
-          "n, missing, distinct, min, max, mode, first and last. Statistics: " +
-              Statistics() + ". The coefficient of variation (cv) is in percent")
+  AddList(
+      command, "statistics", arguments->statistics,
+      "Columns and their statistics, such as units:sum price:mean; by default the sum. Texts only have "
+      "n, missing, distinct, min, max, mode, first and last. Statistics: " +
+          Statistics() +
+          ". The coefficient of variation (cv) is in percent. The mode is the smallest of the most frequent "
+          "values, and missing if several values all occur once")
       ->required();
   AddBy(command, arguments->by);
   CLI::Option* const time =
