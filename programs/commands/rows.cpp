@@ -107,6 +107,16 @@ std::string Derive(const ServerAddress& server, const Derivation& derivation,
   return AskPartition(server, {whole.Name()}, wanted);
 }
 
+std::string Derive(const ServerAddress& server, const Derivation& derivation) {
+  try {
+    return AskDerive(server, derivation);
+  } catch (const RequestFailed& failure) {
+    if (failure.reply.status != ZOLT_E_PROGRAM_WITHOUT_OUTPUT || derivation.columns.empty()) throw;
+  }
+  // The program only selects rows, so the columns of the table are all results.
+  return Derive(server, {.rows = derivation.rows, .program = derivation.program}, derivation.columns);
+}
+
 void AddDerive(CLI::App& command, const ServerAddress& server) {
   struct Arguments : TableRows {
     std::string program, file, made;
@@ -138,7 +148,7 @@ void AddDerive(CLI::App& command, const ServerAddress& server) {
     const std::vector<Text> results = Decode(arguments->variables);
     PrintNotes(server, derivation.rows, written);
     const std::string made =
-        results.empty() ? AskDerive(server, derivation) : Derive(server, derivation, results);
+        results.empty() ? Derive(server, derivation) : Derive(server, derivation, results);
     ShowOrKeep(server, made, arguments->made, arguments->output);
   });
 }

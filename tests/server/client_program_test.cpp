@@ -1690,6 +1690,18 @@ TEST_F(ClientProgram, WritesRowsForUsersAndPrograms) {
   EXPECT_THAT(Run("zolt derive t 'half = / 2'").text, testing::StartsWith("Line 1, column 8: "));
 }
 
+TEST_F(ClientProgram, SelectsRowsByProgramsWithoutVariables) {
+  Run("printf 'g,n\\nb,4\\na,1\\na,2\\nb,3\\n' > " + file + "; zolt load " + file +
+      " t; zolt copy t --by g --into parts");
+  const std::string first = "zolt derive parts 'if __first_in_partition then output'";
+  EXPECT_EQ(Run(first + " --keep n --csv").text, "n\n1\n4\n");
+  EXPECT_EQ(Run(first + " --keep n,g --csv").text, "n,g\n1,a\n4,b\n");
+  EXPECT_EQ(Run("zolt derive t 'if n < 3 then delete' --keep n --into large; zolt rows large --csv").text,
+            "large: 2 rows, 1 column.\nn\n4\n3\n");
+  EXPECT_THAT(Run(first + " --keep m").text, testing::HasSubstr("There is no column m."));
+  EXPECT_THAT(Run(first).text, testing::HasSubstr("assigns no value"));
+}
+
 TEST_F(ClientProgram, WritesAllTablesForPrograms) {
   Run("printf 'town,n,m\\n\"a, b\",0.123456789,1\\nOslo,,1\\n' > " + file + "; zolt load " + file +
       " t --text m");
