@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <cstdint>
+#include <limits>
 #include <numbers>
 
 #include "host/api/clones.h"
@@ -19,12 +20,12 @@ inline double Polynomial(double x, double sum, Next... next) {
   return sum;
 }
 
-// Exponential function without calls and branches, so that loops can be vectorized. Arguments are limited to
-// 708.
+// Exponential function without calls and branches, so that loops can be vectorized. Infinite above 708: a
+// constant there would look like a maximum to searches.
 inline double ExpOf(double x) {
-  constexpr double kRound = 0x1.8p52;  // adding it rounds to an integer in the lowest bits
+  constexpr double kMost = 708, kRound = 0x1.8p52;  // adding it rounds to an integer in the lowest bits
   constexpr double kLog2High = 0x1.62e42feep-1, kLog2Low = 0x1.a39ef35793c76p-33;
-  const double bounded = std::min(std::max(x, -708.0), 708.0);
+  const double bounded = std::min(std::max(x, -kMost), kMost);
   const double shifted = bounded * 1.4426950408889634 + kRound, whole = shifted - kRound;
   const double r = bounded - whole * kLog2High - whole * kLog2Low;
   const double power = 1 + (r + r * r *
@@ -32,8 +33,9 @@ inline double ExpOf(double x) {
                                                1 / 3628800.0, 1 / 362880.0, 1 / 40320.0, 1 / 5040.0,
                                                1 / 720.0, 1 / 120.0, 1 / 24.0, 1 / 6.0, 0.5));
   constexpr int kFraction = 52;  // bits of the mantissa
-  return std::bit_cast<double>(std::bit_cast<std::uint64_t>(power) +
-                               (std::bit_cast<std::uint64_t>(shifted) << kFraction));
+  const double result = std::bit_cast<double>(std::bit_cast<std::uint64_t>(power) +
+                                              (std::bit_cast<std::uint64_t>(shifted) << kFraction));
+  return x > kMost ? std::numeric_limits<double>::infinity() : result;
 }
 
 // log(1 + x) for x from 0 to 1.

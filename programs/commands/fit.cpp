@@ -9,6 +9,7 @@
 #include "client/columns.h"
 #include "client/models.h"
 #include "client/results.h"
+#include "client/statistics.h"
 #include "client/tables.h"
 #include "numeric/likelihood/family.h"
 #include "programs/commands/column_statistic.h"
@@ -29,6 +30,7 @@
 #include "results/model_tables.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
+#include "tables/columns/column_name.h"
 
 namespace zolt {
 namespace {
@@ -137,6 +139,16 @@ std::string NoInput(const std::string& name, const std::vector<ColumnInfo>& colu
     product += (begin == 0 ? U"" : U"*") + GenerateNLiteral(factor);
   }
   return "Names with spaces need quotes in products. Write: " + WithoutControls(ForShell(Encode(product)));
+}
+
+// "zolt columns sales 'offset = log(units)'\nThen use --offset offset"
+std::string AdviseColumn(const std::string& table, const std::vector<ColumnInfo>& columns, const char* option,
+                         const Text& formula) {
+  const Text name =
+      UniqueName(Decode(option), [&](TextView wanted) { return FindColumn(columns, wanted) != nullptr; });
+  return "zolt columns " + ForShell(table) + ' ' +
+         ForShell(WithoutControls(Encode(GenerateNLiteral(name) + U" = " + formula))) + "\nThen use --" +
+         option + ' ' + Encode(name);
 }
 
 ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& arguments) {
@@ -260,6 +272,25 @@ bool HasLearnt(const ServerAddress& server, const std::string& results) {
   throw std::runtime_error("No row has all values that the model needs.");
 }
 
+// Explains why no model of counts was found if the offset is an exposure instead of its logarithm.
+void CheckOffset(const ServerAddress& server, const FitArguments& arguments, const ModelRequest& request,
+                 const ModelResult& result) {
+  constexpr double kMost = 30;  // logarithms of exposures don't differ by more
+  constexpr std::int32_t kCounts[] = {Family::kPoisson, Family::kNegativeBinomial, Family::kGeometric,
+                                      Family::kGeneralizedPoisson};
+  const bool hasLogLink = arguments.link == Link::kDefault || arguments.link == Link::kLog;
+  if (request.offset.empty() || !hasLogLink || std::ranges::count(kCounts, arguments.distribution) == 0)
+    return;
+  const QJPLIM_VARINFO offset = AskSummary(server, arguments.Selected(), std::span(&request.offset, 1)).at(0);
+  if (!(offset.min >= 0 && offset.max - offset.min > kMost)) return;
+  for (const std::string& table : result.temporaryTables) AskDrop(server, table);
+  throw std::runtime_error(
+      "No estimates were found. The offset is added to the logarithm of the mean, so it "
+      "must be the logarithm of the exposure: " +
+      AdviseColumn(arguments.table, AskColumnInfo(server, arguments.table), "offset",
+                   U"log(" + GenerateNLiteral(request.offset) + U")"));
+}
+
 bool AreNumbers(const ServerAddress& server, const FitArguments& arguments, const ModelRequest& request) {
   const std::vector<ColumnInfo> columns = AskColumnInfo(server, arguments.table);
   const auto isNumber = [&](const Text& name) {
@@ -299,6 +330,7 @@ class ModelPrinter {
   bool HaveLearnt() const { return hasLearnt; }
   // Whether the search for some model has failed.
   bool LacksModels() const { return lacksModels; }
+  bool HasModels() const { return hasModels; }
   // Levels of the response; empty for a numeric one.
   const std::vector<std::string>& Levels() const { return levels; }
 
@@ -333,7 +365,8 @@ class ModelPrinter {
     const std::span<const QJTabColumn> facts = end->Columns().last(2);  // reason and status
     if (facts[1].Numbers()[0] != 0) ++problems[Trimmed(facts[0].TextAt(0))];
     const QJTable* const statistics = TableOf(group, U"FitStatistics");  // begins with the likelihood
-    lacksModels |= statistics && IsMissing(statistics->Columns().back().Numbers()[0]);
+    const bool lacksModel = statistics && IsMissing(statistics->Columns().back().Numbers()[0]);
+    (lacksModel ? lacksModels : hasModels) = true;
   }
 
   void PrintWaiting() {
@@ -372,7 +405,7 @@ class ModelPrinter {
   const ModelRequest& request;
   const GroupCells shown;
   bool isLine;
-  bool hasAny = false, hasLearnt = false, hasPrinted = false, lacksModels = false;
+  bool hasAny = false, hasLearnt = false, hasPrinted = false, hasModels = false, lacksModels = false;
   std::vector<std::string> levels;
   std::vector<ModelResult::Group> waiting;
   std::map<std::string, std::int64_t> problems;  // number of groups by reason
@@ -414,6 +447,7 @@ void Run(const ServerAddress& server, const FitArguments& arguments) {
                              ? printer.HaveLearnt()
                              : HasLearnt(server, result.temporaryTables.at(!arguments.residuals.empty()));
   if (!hasLearnt) Refuse(server, arguments, request, result);
+  if (printer.LacksModels() && !printer.HasModels()) CheckOffset(server, arguments, request, result);
   std::vector<std::pair<std::string, std::string>> made;
   for (const std::string& name : {arguments.residuals, arguments.results}) {
     if (!name.empty()) made.emplace_back(result.temporaryTables.at(made.size()), name);

@@ -220,5 +220,18 @@ TEST(Likelihoods, AreTheSameInBatches) {
   EXPECT_FALSE(FindLikelihoods({Family::kGamma, {Link::kIdentity}}, nullptr, nullptr, 0, 1, {}));
 }
 
+// Where the mean of a row can't be represented, a search must not take the likelihood for constant.
+TEST(Likelihoods, ArentFiniteForExtremePredictors) {
+  const std::pair<Family::Kind, double> extremes[] = {
+      {Family::kPoisson, 800}, {Family::kExponential, -800}, {Family::kGamma, -800}};
+  for (const auto& [kind, predictor] : extremes) {
+    const double response = 3;
+    double found[6];
+    ASSERT_TRUE(FindLikelihoods({kind, {Link::kLog}}, &predictor, &response, 1, 1.7,
+                                {found, found + 1, found + 2, found + 3, found + 4, found + 5}));
+    EXPECT_FALSE(std::isfinite(found[0])) << kind;
+  }
+}
+
 }  // namespace
 }  // namespace zolt

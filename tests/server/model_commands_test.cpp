@@ -584,6 +584,26 @@ TEST_F(ModelCommands, ReportRowsWhoseModelWasNotFound) {
               HasSubstr("3 of 6 rows have no prediction: no estimates were found for their model."));
 }
 
+TEST_F(ModelCommands, ExplainOffsetsThatAreExposuresInsteadOfLogarithms) {
+  std::string lines = "claims,kind,cars,share\n";
+  for (const int cars : {197, 264, 246, 1680, 284, 536, 696, 3582, 133, 286, 355, 1640}) {
+    lines += std::to_string(cars / (cars % 3 + 5)) + (cars % 2 ? ",a," : ",b,") + std::to_string(cars) + ',' +
+             std::to_string(-0.1 * cars) + '\n';
+  }
+  Load(lines);
+  const std::string fit = "zolt fit t claims = kind --csv 2>&1 --distribution ";
+  for (const std::string distribution : {"poisson", "negative-binomial", "poisson --by kind"}) {
+    const Answer refused = Run(fit + distribution + " --offset cars");
+    EXPECT_EQ(refused.exitCode, 1) << distribution;
+    EXPECT_THAT(refused.text, HasSubstr("zolt columns t 'offset = log(cars)'\nThen use --offset offset\n"));
+  }
+  Run("zolt columns t 'offset = log(cars)'");
+  EXPECT_THAT(TextOf(fit + "poisson --offset offset"), HasSubstr("\nIntercept,Intercept,-1.69"));
+  // These aren't exposures, whether there is a maximum or not.
+  EXPECT_EQ(Run(fit + "gamma --link log --offset cars").exitCode, 0);
+  EXPECT_EQ(Run(fit + "poisson --offset share").exitCode, 0);
+}
+
 TEST_F(ModelCommands, LeaveOutMissingClassesAlsoWithMissingInputs) {
   Load("y,x,g\nno,1,a\nyes,2,b\n,3,a\nyes,4,a\nno,5,b\nyes,,a\nno,,a\nno,7,\nyes,8,\n,,\n");
   for (const std::string options : {"", " --by g"}) {
