@@ -141,7 +141,7 @@ std::string NoInput(const std::string& name, const std::vector<ColumnInfo>& colu
   return "Names with spaces need quotes in products. Write: " + WithoutControls(ForShell(Encode(product)));
 }
 
-// "zolt columns sales 'offset = log(units)'\nThen use --offset offset"
+// "zolt columns sales 'weight = units'\nThen use --weight weight"
 std::string AdviseColumn(const std::string& table, const std::vector<ColumnInfo>& columns, const char* option,
                          const Text& formula) {
   const Text name =
@@ -149,6 +149,22 @@ std::string AdviseColumn(const std::string& table, const std::vector<ColumnInfo>
   return "zolt columns " + ForShell(table) + ' ' +
          ForShell(WithoutControls(Encode(GenerateNLiteral(name) + U" = " + formula))) + "\nThen use --" +
          option + ' ' + Encode(name);
+}
+
+// The server refuses predictors that are also weights, for example.
+void CheckRoles(const std::string& table, const std::vector<ColumnInfo>& columns,
+                const ModelRequest& request) {
+  const std::pair<const char*, const Text&> options[] = {{"weight", request.weight},
+                                                         {"frequency", request.frequency},
+                                                         {"offset", request.offset},
+                                                         {"trials", request.trials}};
+  for (const auto& [option, column] : options) {
+    const auto isIt = [&](const Text& name) { return IsSameName(name, column); };
+    if (std::ranges::none_of(std::views::join(request.effects), isIt)) continue;
+    throw std::runtime_error(
+        WithoutControls(Encode(column)) + " is a predictor. To use it for --" + option +
+        ", too, copy it: " + AdviseColumn(table, columns, option, GenerateNLiteral(column)));
+  }
 }
 
 ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& arguments) {
@@ -180,6 +196,7 @@ ModelRequest MakeRequest(const ServerAddress& server, const FitArguments& argume
   request.frequency = Decode(arguments.frequency);
   request.offset = Decode(arguments.offset);
   request.trials = Decode(arguments.trials);
+  CheckRoles(arguments.table, columns, request);
   QJPLIM_FITMODEL_PARMS& record = request.parameters;
   const auto isResponse = [&](const Text& name) { return IsSameName(name, request.response); };
   const bool isClass = response && (response->record.type != QJPLIM_COLINFO::kNumeric ||

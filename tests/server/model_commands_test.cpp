@@ -604,6 +604,16 @@ TEST_F(ModelCommands, ExplainOffsetsThatAreExposuresInsteadOfLogarithms) {
   EXPECT_EQ(Run(fit + "poisson --offset share").exitCode, 0);
 }
 
+TEST_F(ModelCommands, ExplainHowToWeighRowsByAPredictor) {
+  Load("y,size,same\n2,1,1\n3,2,2\n7,3,3\n5,4,4\n9,5,5\n");
+  EXPECT_THAT(TextOf("zolt fit t y = size --weight size"),
+              HasSubstr("copy it: zolt columns t 'weight = size'\nThen use --weight weight\n"));
+  Run("zolt columns t 'weight = size'");
+  const std::string fit = "zolt fit t y = size --csv --weight ";
+  EXPECT_THAT(TextOf(fit + "weight"), HasSubstr("\nsize,size,"));
+  EXPECT_EQ(TextOf(fit + "weight"), TextOf(fit + "same"));
+}
+
 TEST_F(ModelCommands, LeaveOutMissingClassesAlsoWithMissingInputs) {
   Load("y,x,g\nno,1,a\nyes,2,b\n,3,a\nyes,4,a\nno,5,b\nyes,,a\nno,,a\nno,7,\nyes,8,\n,,\n");
   for (const std::string options : {"", " --by g"}) {
