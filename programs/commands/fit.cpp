@@ -507,7 +507,8 @@ void AddFit(CLI::App& command, const ServerAddress& server) {
   AddColumn(command, "--weight", arguments->weight, "Column with the weight of each row");
   AddColumn(command, "--frequency", arguments->frequency,
             "Column with the number of observations that each row represents");
-  AddColumn(command, "--offset", arguments->offset, "Offset: a column that is added to the linear predictor");
+  AddColumn(command, "--offset", arguments->offset,
+            "Offset: a column that is added to the linear predictor, such as the logarithm of an exposure");
   AddColumn(command, "--trials", arguments->trials,
             "Binomial model: column with the number of trials, of which the response counts the successes. "
             "Predictions are probabilities. R-square then treats each trial as a row; its rescaled form is "
