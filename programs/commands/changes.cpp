@@ -39,6 +39,12 @@ void PrintCount(const std::string& table, std::int64_t count, const char* whatHa
   PrintInfo(WithoutControls(table) + ": " + CountText(count, "row") + ' ' + whatHappened + '.');
 }
 
+void PrintCount(const std::string& table, std::int64_t count, std::int64_t all, const char* ofWhat,
+                const char* whatHappened) {
+  PrintInfo(WithoutControls(table) + ": " + std::to_string(count) + " of " + CountText(all, ofWhat) + ' ' +
+            whatHappened + '.');
+}
+
 // An empty condition, for example from an empty shell variable, must not select all rows.
 void CheckClause(const CLI::App& command, const TableRows& rows) {
   if (command.count("--where") == 0) return;
@@ -58,10 +64,8 @@ void AddDelete(CLI::App& command, const ServerAddress& server) {
     CheckClause(command, *rows);
     if (rows->where.empty() && !rows->all)
       throw InvalidCommand("Choose rows with --where, or delete all with --all.");
-    const std::int64_t all = AskNumRows(server, {rows->table}),
-                       deleted = AskDeleteRows(server, rows->Selected()).changed;
-    PrintInfo(WithoutControls(rows->table) + ": " + std::to_string(deleted) + " of " + CountText(all, "row") +
-              " deleted.");
+    const QJPLIM_DELETEROWS result = AskDeleteRows(server, rows->Selected());
+    PrintCount(rows->table, result.changed, result.changed + result.live, "row", "deleted");
   });
 }
 const Command kDeleteRows("delete-rows", "Delete rows; they can be restored until they are purged", AddDelete,
@@ -72,8 +76,8 @@ void AddRestore(CLI::App& command, const ServerAddress& server) {
   AddRows(command, *rows);
   command.callback([&command, &server, rows] {
     CheckClause(command, *rows);
-    PrintCount(rows->table, AskDeleteRows(server, rows->Selected(), DeleteMode::Restore).restored,
-               "restored");
+    const QJPLIM_DELETEROWS result = AskDeleteRows(server, rows->Selected(), DeleteMode::Restore);
+    PrintCount(rows->table, result.restored, result.restored + result.deleted, "deleted row", "restored");
   });
 }
 const Command kRestoreRows("restore-rows", "Restore deleted rows", AddRestore, Topic::Rows,

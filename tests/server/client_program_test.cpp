@@ -2126,12 +2126,12 @@ TEST_F(ClientProgram, PurgesDeletedRows) {
   const std::pair<std::string, std::string> kCases[] = {
       {"columns t 'few = n < 5'", note + "t: 3 rows, 3 columns.\n"},
       {"delete-rows t --where 'n < 5'", note + "t: 2 of 3 rows deleted.\n"},
-      {"restore-rows t --where 'missing(n)'", "t: 1 row restored.\n"},
+      {"restore-rows t --where 'missing(n)'", "t: 1 of 2 deleted rows restored.\n"},
       {"purge-rows t --where \"town = 'Oslo'\"",
        "purge-rows removes the rows that were deleted before. Delete them first. Write: zolt delete-rows t "
        "--where \"town = 'Oslo'\"\n"},
       {"purge-rows t", "t: 1 row purged.\n"},
-      {"restore-rows t", "t: 0 rows restored.\n"},
+      {"restore-rows t", "t: 0 of 0 deleted rows restored.\n"},
       {"rows t town --csv", "town\nOslo\nBern\n"},
   };
   for (const auto& [command, result] : kCases) EXPECT_EQ(Run("zolt " + command).text, result) << command;
