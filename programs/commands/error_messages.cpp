@@ -255,10 +255,12 @@ std::string UnknownOption(const CLI::App& app, std::span<const char* const> word
   if (word == unknown.end() || isCommandUnknown) return "";
   if (const std::string ordered = InOrder(command, words, *word); !ordered.empty())
     return "Unexpected option: " + *word + "." + ordered;
-  if (command.get_name() == "purge-rows" && word->starts_with("--where")) {
+  if (command.get_name() == "purge-rows" && (word->starts_with("--where") || *word == "--all")) {
     std::vector<std::string> typed = FromCommand(command, words);
     typed.front() = "delete-rows";  // whose rows can be restored until they are purged
-    return "purge-rows removes the rows that were deleted before. Delete them first." + Write(typed);
+    return "purge-rows only removes rows that were deleted before. First delete these, then use purge-rows "
+           "without " +
+           word->substr(0, word->find('=')) + '.' + Write(typed);
   }
   return command.get_name() + " has no option " + *word + "." + SuggestOption(app, command, *word);
 }

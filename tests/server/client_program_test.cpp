@@ -2128,8 +2128,9 @@ TEST_F(ClientProgram, PurgesDeletedRows) {
       {"delete-rows t --where 'n < 5'", note + "t: 2 of 3 rows deleted.\n"},
       {"restore-rows t --where 'missing(n)'", "t: 1 of 2 deleted rows restored.\n"},
       {"purge-rows t --where \"town = 'Oslo'\"",
-       "purge-rows removes the rows that were deleted before. Delete them first. Write: zolt delete-rows t "
-       "--where \"town = 'Oslo'\"\n"},
+       "purge-rows only removes rows that were deleted before. First delete these, then use purge-rows "
+       "without "
+       "--where. Write: zolt delete-rows t --where \"town = 'Oslo'\"\n"},
       {"purge-rows t", "t: 1 row purged.\n"},
       {"restore-rows t", "t: 0 of 0 deleted rows restored.\n"},
       {"rows t town --csv", "town\nOslo\nBern\n"},
