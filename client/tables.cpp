@@ -123,7 +123,9 @@ TableDescription AskTable(const ServerAddress& server, std::string_view name) {
   connection.Authenticate();
   connection.Expect();
   (void)connection.Read<std::int32_t>();  // number of tables
-  return ReadTable(connection);
+  TableDescription table = ReadTable(connection);
+  if (!connection.HasEnded()) table.deletedRows = connection.Read<std::int64_t>();
+  return table;
 }
 
 const Transcoder& AskEncoding(const ServerAddress& server, std::string_view table) {

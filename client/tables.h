@@ -23,6 +23,7 @@ struct TableDescription {
   Text label;
   Text partitionBy;
   Text orderBy;
+  std::int64_t deletedRows = 0;  // which can be restored; only from AskTable, and not from previous servers
 };
 
 std::vector<TableDescription> AskTables(const ServerAddress& server);

@@ -32,6 +32,8 @@ Status TableInfo(RequestContext& ccx) {
     SendRCAndMessages(ccx, {});
     ccx.client.Write(std::int32_t{1});
     WriteTableInfo(ccx.client, *ccx.visible.table);
+    const TableFile& file = *ccx.visible.table->file;
+    if (IsOurClient(ccx)) ccx.client.Write(file.globalRows - file.liveRows);  // deleted rows
     return {};
   }
   // Uses a snapshot of the list, so that slow clients don't block changes.

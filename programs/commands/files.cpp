@@ -52,6 +52,16 @@ void WarnOfOtherRows(const ServerAddress& server, const std::string& table) {
             "condition, and save the copy.");
 }
 
+// The deleted rows that a file lacks. With a condition, the user has chosen the rows.
+std::int64_t CountDeleted(const ServerAddress& server, const Selection& rows) {
+  return rows.where.empty() ? AskTable(server, rows.table).deletedRows : 0;
+}
+
+void PrintSaved(const std::string& file, std::int64_t rows, std::int64_t deleted) {
+  PrintInfo(file + ": " + CountText(rows, "row") + ".");
+  if (deleted > 0) PrintInfo("Omitted: " + CountText(deleted, "deleted row") + '.');
+}
+
 // Saves a file on this machine; the extension selects the format.
 void SaveHere(const ServerAddress& server, const Selection& rows, const std::string& file) {
   const bool isArrow = EndsWith(file, ".arrow") || EndsWith(file, ".arrows");
@@ -67,7 +77,7 @@ void SaveHere(const ServerAddress& server, const Selection& rows, const std::str
     throw std::runtime_error("There is a file " + file + " already. Use --replace to overwrite it.");
   }
   const Existing existing = NewTableNames::mayReplace ? Existing::Replace : Existing::Refuse;
-  const std::int64_t count = AskNumRows(server, rows);
+  const std::int64_t count = AskNumRows(server, rows), deleted = CountDeleted(server, rows);
   if (isForOthers) {
     TextTable::form = isArrow ? TextTable::Form::Arrow : TextTable::Form::Csv;
     ArrowOutput::isFile = EndsWith(file, ".arrow");
@@ -76,7 +86,7 @@ void SaveHere(const ServerAddress& server, const Selection& rows, const std::str
     if (!rows.where.empty()) WarnOfOtherRows(server, rows.table);
     ExportTable(server, rows.table, rows.where, file, existing);
   }
-  PrintInfo(file + ": " + CountText(count, "row") + ".");
+  PrintSaved(file, count, deleted);
 }
 
 // The usual name of a table's file on the server. 'zolt load NAME --on-server' creates the table HADOOP.NAME,
@@ -139,13 +149,14 @@ void AddSave(CLI::App& command, const ServerAddress& server) {
     const bool isCsv = EndsWith(file, ".csv");
     const std::string path = file.empty() ? FileNameOf(rows.table) : file;
     const std::string computed = NamesOfComputed(server, rows.table);
+    const std::int64_t deleted = CountDeleted(server, rows.Selected());
     const SavedTableInfo saved = SaveThere(server, rows.Selected(),
                                            {.path = isCsv ? path.substr(0, path.size() - 4) : path,
                                             .replace = NewTableNames::mayReplace,
                                             .compress = compress,
                                             .csv = isCsv,
                                             .password = ReadPassword(passwordFile)});
-    PrintInfo((isCsv ? saved.path : TableFileName(saved.path)) + ": " + CountText(saved.rows, "row") + ".");
+    PrintSaved(isCsv ? saved.path : TableFileName(saved.path), saved.rows, deleted);
     if (!computed.empty()) {
       PrintInfo("Computed columns aren't saved on the server: " + computed +
                 ". To save them, use a .zolt file.");

@@ -62,6 +62,7 @@ void DescribeTable(const ServerAddress& server, const std::string& name, Facts& 
   facts.Add("Created", DateTimeText(table.info.created));
   facts.Add("Modified", DateTimeText(table.info.modified));
   facts.Add("Encoding", Utf8(table.info.encodingName));
+  if (table.deletedRows > 0) facts.Add("Deleted rows", std::to_string(table.deletedRows));
 }
 
 void AddInfo(CLI::App& command, const ServerAddress& server) {

@@ -101,10 +101,14 @@ TEST_P(ChangesTest, DeleteRestoreAndPurgeRows) {
     EXPECT_THAT(ask(Delete, U"id < 100"), HasCounts(1000, 900, 100, 0, 0, 0));
     EXPECT_EQ(Count("T"), 900);
     EXPECT_EQ(AskTable(address, "T").info.rows, 900);
+    EXPECT_EQ(AskTable(address, "T").deletedRows, 100);
+    // Replies to other clients, and those of previous servers, end before that.
+    EXPECT_EQ(AskTable(ForOtherClients(address).address, "T").deletedRows, 0);
     EXPECT_THAT(ask(Restore, U"id >= 90"), HasCounts(1000, 910, 90, 0, 0, 10));
     EXPECT_EQ(Sorted("T", U"id", U"id < 92"), Numbers(90, 92));
     EXPECT_THAT(ask(Purge), HasCounts(1000, 910, 0, 90, 90, 0));  // only rows that were deleted already
     EXPECT_THAT(ask(Restore), HasCounts(910, 910, 0, 0, 0, 0));
+    EXPECT_EQ(AskTable(address, "T").deletedRows, 0);
     EXPECT_THAT(ask(Delete, U"id < 200"), HasCounts(910, 800, 110, 0, 110, 0));
     EXPECT_THAT(ask(Purge, U"id < 300"), HasCounts(910, 700, 0, 210, 210, 0));  // live and deleted rows
     EXPECT_EQ(Sorted("T", U"id"), Numbers(300, 1000));

@@ -2138,6 +2138,21 @@ TEST_F(ClientProgram, PurgesDeletedRows) {
   for (const auto& [command, result] : kCases) EXPECT_EQ(Run("zolt " + command).text, result) << command;
 }
 
+// They can't be restored from a file.
+TEST_F(ClientProgram, TellsThatDeletedRowsAreOmitted) {
+  Run("printf 'town,n\\nRoma,3\\nOslo,1\\nBern,9\\n' > " + file + "; zolt load " + file + " t");
+  EXPECT_THAT(Run("zolt info t --csv").text, testing::Not(testing::HasSubstr("eleted")));
+  EXPECT_EQ(Run("zolt save t " + file + " --replace").text, file + ": 3 rows.\n");
+  Run("zolt delete-rows t --where 'n < 5'");
+  EXPECT_THAT(Run("zolt info t --csv").text, testing::EndsWith("\nDeleted rows,2\n"));
+  const std::string omitted = "Omitted: 2 deleted rows.\n";
+  for (const char* const ending : {".csv", ".arrow", ".zolt"}) {
+    const std::string saved = file + ending;
+    EXPECT_EQ(Run("zolt save t " + saved + "; rm " + saved).text, saved + ": 1 row.\n" + omitted);
+    EXPECT_EQ(Run("zolt save t " + saved + " --where 'n > 5'; rm " + saved).text, saved + ": 1 row.\n");
+  }
+}
+
 TEST_F(ClientProgram, ComparesDatesThatAreTexts) {
   Run("printf 'sent,fee\\n03/07/2024,none\\n04/07/2024,3\\n' > " + file + "; zolt load " + file + " texts");
   Run("zolt copy texts --into all; zolt columns all 'day = substr(sent, 1, 2)'");
