@@ -272,9 +272,10 @@ ProgramEmitter::Chain ProgramEmitter::FindChain(std::size_t test) const {
   return chain;
 }
 
-// Longest value, in bytes, that a variable accepts: unlimited if longer ones are truncated.
+// Longest value, in bytes, that a variable accepts: unlimited if longer ones are truncated. Updates don't cut
+// texts, since rows would lose them.
 double ProgramEmitter::CapacityOf(const Symbol& variable, bool forText) const {
-  const bool isCut = forText && (program.cutsTexts || variable.isDeclared);
+  const bool isCut = forText && (program.cutsTexts || (variable.isDeclared && !program.tree.marksNoResult));
   return isCut ? std::numeric_limits<double>::infinity() : variable.length;
 }
 

@@ -127,6 +127,8 @@ TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
       {"'array a{2} price units; do i = 1 to 2; if a{i} = 4 then a{i} = .; end'", true},
       {"'old = units; units = price; price = old'", true},
       {"'x = .; if id > 3 then x = 2; price = x'", true},
+      {"'length x $2; x = region; region = x'", false},
+      {"'length x $5; x = region; region = x'", true},
       {"\"if id > 3 then x = region; else x = ''; region = x\"", true},
       {"\"half = rank / 2; if half < 1 then region = 'top'; else day = .\"", false},
   };
