@@ -34,7 +34,7 @@ struct SourcePlace {
   enum Kind : std::uint8_t {
     Assignment,  // of `value` to `target`
     Block,
-    Branch,   // a block that only runs if the truth of `value` is `sense`; null: unknown
+    Branch,   // a block that only runs if the truth of `value` is `sense`
     Reached,  // the same for the other statements of a block, such as those behind `if ... then return`
     BranchEnd,
   };

@@ -397,14 +397,10 @@ void StatementParser::ParseWhen() {
   };
   if (!lexer.Current().Is("(")) expressions.Fail("expected \"(\"");
   Node* condition = parse();
-  const bool isClause = select.subject == nullptr && !lexer.Current().Is(",");
   while (lexer.Current().Is(",")) condition = program.tree.Add(Node::Or, condition, parse());
   expressions.Expect(")");
-  open.push_back({.kind = Open::When,
-                  .next = NewLabel(),
-                  .end = select.end,
-                  .condition = isClause ? condition : nullptr});
-  AddPlace(SourcePlace::Branch, open.back().condition);
+  open.push_back({.kind = Open::When, .next = NewLabel(), .end = select.end, .condition = condition});
+  AddPlace(SourcePlace::Branch, condition);
   AddJumpIf(condition, false, open.back().next);
 }
 

@@ -41,18 +41,6 @@ Text InList(const std::vector<Text>& texts) {
   return list + U')';
 }
 
-// Texts of the column in a note: those in the first rows and, also in later ones, the typed ones in any
-// capitals. None if these are keys, of which the condition selects some: their other spellings are rare, and
-// finding them takes long.
-std::vector<Text> ReadTexts(const ServerAddress& server, const Selection& selected, const Note& typed) {
-  const Text where =
-      U"lower(" + programs::NameLiteral(typed.column) + U')' + programs::FoldCase(InList(typed.texts));
-  std::set<std::string> texts = ReadFirstTexts(server, selected.table, typed.column);
-  if (texts.size() == kFirstRows && AskNumRows(server, selected) > 0) return {};
-  texts.merge(ReadFirstTexts(server, selected.table, typed.column, Encode(where)));
-  return Decode(std::vector(texts.begin(), texts.end()));
-}
-
 // The texts that may be meant by a typed one: those that only differ in capitals and blanks or, if no row has
 // the typed one, similar ones.
 std::vector<Text> FindMeant(const Text& typed, bool isThere, const std::vector<Text>& others) {
@@ -74,69 +62,104 @@ std::vector<Text> FindMeant(const Text& typed, bool isThere, const std::vector<T
   return near.empty() ? meant : std::vector{near};
 }
 
-// Adds notes on typed texts for which other ones may be meant. If nothing is selected, any may be.
-void CompareTexts(const ServerAddress& server, const Selection& selected, const ParsedText& written,
-                  const Note& typed, std::vector<Note>& notes) {
-  constexpr std::size_t kShown = 5, kLongest = 60;
-  const std::vector<Text> texts = ReadTexts(server, selected, typed);
-  std::vector<Text> others = texts;
-  std::erase_if(others, [&](const Text& text) {  // if branch = 'main' then branch = 'Main'
-    return std::ranges::count(typed.texts, text) > 0 ||
-           written.Source().text.find(programs::InQuotes(text)) != Text::npos;
-  });
-  for (const Text& text : typed.texts) {
-    const bool isThere = std::ranges::count(texts, text) > 0,
-               isVain = !isThere && !others.empty() && AskNumRows(server, selected) == 0;
-    const std::vector<Text> meant = FindMeant(text, isThere, others), &shown = meant.empty() ? others : meant;
-    if (meant.empty() && !isVain) continue;
-    Text sentence = isThere ? typed.column + U" also has"
-                            : U"No row has " + typed.column + U" = " + programs::InQuotes(text) +
-                                  (meant.empty() ? U". It has texts such as" : U". Did you mean");
-    for (std::size_t i = 0; i < std::min(shown.size(), kShown); ++i)
-      sentence += (i > 0 ? U", " : U" ") + shown[i].substr(0, kLongest);
-    const Text similar = programs::NameLiteral(typed.column) + InList(meant);
-    notes.push_back({.sentence = sentence + (isThere || meant.empty() ? U'.' : U'?'),
-                     .rows = isVain ? U"1" : similar + U" and " + typed.rows});
-  }
-}
-
 class NotePrinter {
  public:
   NotePrinter(const ServerAddress& itsServer, const ParsedText& itsText, bool itIsUpdate)
-      : server(itsServer), text(itsText), isUpdate(itIsUpdate) {}
+      : server(itsServer),
+        text(itsText),
+        isProgram(itsText.Source().purpose != Purpose::Clause),
+        isUpdate(itIsUpdate) {}
 
   // Prints what may not be meant in a condition for these rows. An update only changes those in `changed`.
   void Print(const ParsedText& condition, const Selection& rows, const Selection& changed) {
     std::vector<Note> notes;
     for (const Note& note : condition.FindNotes())
-      note.column.empty() ? notes.push_back(note) : CompareTexts(server, changed, text, note, notes);
+      note.column.empty() ? notes.push_back(note) : CompareTexts(Among(rows, condition), note, notes);
     for (const Note& note : notes) Print(note, rows, changed, note.rows);
   }
   // Prints a note if it is about some of the rows. Fails if an update changes those in `about`.
   void Print(const Note& note, const Selection& rows, const Selection& changed, const Text& about) {
-    const bool isProgram = text.Source().purpose != Purpose::Clause,
-               isKnown = !note.missing.empty() && text.Source().text.find(note.missing) != Text::npos;
+    if (note.rows.empty() || (!isUpdate && told.contains(note.sentence))) return;
+    const bool isKnown = !note.missing.empty() && text.Source().text.find(note.missing) != Text::npos;
     if (isProgram && isKnown) return;  // if price < 3 then ...; if missing(price) then ...
-    const std::int64_t all = Count(rows, note.unless) > 0 ? 0 : Count(rows, note.rows);
+    const auto count = [&](const Selection& among, const Text& clause) {
+      return Count(Among(among, ParseClause(text, clause)));
+    };
+    const auto countDecided = [&](const Selection& among, const Text& clause) {
+      return note.decided.empty() ? count(among, clause) : count(among, clause + U" and " + note.decided);
+    };
+    if (count(rows, note.rows) == 0 || (!note.unless.empty() && count(rows, note.unless) > 0)) return;
+    const std::int64_t all = countDecided(rows, note.rows);
     if (all == 0) return;
     std::string sentence = WithoutControls(Encode(note.sentence));
     if (sentence.front() == '#')
       sentence.replace(0, 1, std::to_string(all) + " of the selected rows " + (all == 1 ? "has" : "have"));
-    PrintInfo(sentence);
-    if (isUpdate && Count(changed, about) > 0)
+    if (told.insert(note.sentence).second) PrintInfo(sentence);
+    if (isUpdate && countDecided(changed, about) > 0)
       throw std::runtime_error(
           "Nothing was changed. To change the rows anyway, add --force." +
           (note.missing.empty() ? "" : " To treat missing values, use " + Encode(note.missing) + '.'));
   }
 
  private:
-  std::int64_t Count(const Selection& rows, const Text& clause) const {
-    return clause.empty() ? 0 : AskNumRows(server, Among(rows, ParseClause(text, clause)));
+  // Programs often have the same conditions in many places, so that each answer is kept.
+  std::int64_t Count(const Selection& rows) {
+    const auto [known, isNew] = counts.try_emplace(rows.where);
+    if (isNew) known->second = AskNumRows(server, rows);
+    return known->second;
+  }
+  const std::set<std::string>& FirstTexts(const std::string& table, const Text& column, const Text& where) {
+    const auto [known, isNew] = texts.try_emplace({column, where});
+    if (isNew) known->second = ReadFirstTexts(server, table, column, Encode(where));
+    return known->second;
+  }
+
+  // Texts of the column in a note: those in the first rows and, also in later ones, the typed ones in any
+  // capitals. None if these are keys, of which the condition selects some: their other spellings are rare,
+  // and finding them takes long.
+  std::vector<Text> ReadTexts(const Selection& selected, const Note& typed) {
+    std::set<std::string> found = FirstTexts(selected.table, typed.column, U"");
+    if (found.size() == kFirstRows && Count(selected) > 0) return {};
+    const Text name = programs::NameLiteral(typed.column);
+    const Text where = U"lower(" + name + U')' + programs::FoldCase(InList(typed.texts));
+    std::ranges::copy(FirstTexts(selected.table, typed.column, where), std::inserter(found, found.end()));
+    return Decode(std::vector(found.begin(), found.end()));
+  }
+
+  // Adds notes on typed texts for which other ones may be meant. If a condition selects nothing, any may be.
+  void CompareTexts(const Selection& selected, const Note& typed, std::vector<Note>& notes) {
+    constexpr std::size_t kShown = 5, kLongest = 60;
+    const std::vector<Text> known = ReadTexts(selected, typed);
+    std::vector<Text> others = known;
+    std::erase_if(others, [&](const Text& each) { return std::ranges::count(typed.texts, each) > 0; });
+    for (const Text& each : typed.texts) {
+      const bool isThere = std::ranges::count(known, each) > 0,
+                 isVain = !isThere && !others.empty() && Count(selected) == 0;
+      std::vector<Text> meant = FindMeant(each, isThere, others);
+      std::erase_if(meant, [&](const Text& other) {  // if branch = 'main' then branch = 'Main'
+        return text.Source().text.find(programs::InQuotes(other)) != Text::npos;
+      });
+      if (meant.empty() && (!isVain || isProgram)) continue;
+      Text sentence = isThere ? typed.column + U" also has"
+                              : U"No row has " + typed.column + U" = " + programs::InQuotes(each) +
+                                    (meant.empty() ? U". It has texts such as" : U". Did you mean");
+      const std::vector<Text>& shown = meant.empty() ? others : meant;
+      for (std::size_t i = 0; i < std::min(shown.size(), kShown); ++i)
+        sentence += (i > 0 ? U", " : U" ") + shown[i].substr(0, kLongest);
+      Note& note = notes.emplace_back(
+          Note{.sentence = sentence + (isThere || meant.empty() ? U'.' : U'?'), .rows = U"1"});
+      if (isVain) continue;
+      note.rows = programs::NameLiteral(typed.column) + InList(meant);
+      note.decided = typed.decided;
+    }
   }
 
   const ServerAddress& server;
   const ParsedText& text;
-  const bool isUpdate;
+  const bool isProgram, isUpdate;
+  std::set<Text> told;
+  std::map<Text, std::int64_t> counts;                           // by condition
+  std::map<std::pair<Text, Text>, std::set<std::string>> texts;  // by column and condition
 };
 
 }  // namespace

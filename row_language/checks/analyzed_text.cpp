@@ -171,6 +171,13 @@ Text AnalyzedText::Replace(const Node& value, const Replacements& parts) const {
 }
 
 Text AnalyzedText::InClauses(const Node& value) const {
+  const bool isWhen = !program.tree.ranges->contains(&value) &&  // select (region); when ('East', 'West')
+                      (value.kind == Node::Or || Is(value, Opcode::IsEqual));
+  if (isWhen) {
+    const Text first = InClauses(*value.arguments[0]), second = InClauses(*value.arguments[1]),
+               sign = value.kind == Node::Or ? U" or " : U" = ";
+    return first.empty() || second.empty() ? Text() : U'(' + first + sign + second + U')';
+  }
   const std::optional<Text> written = isNew ? WithColumns(SourceOf(value)) : std::nullopt;
   return written && !written->empty() ? U'(' + *written + U')' : Text();
 }

@@ -63,9 +63,9 @@ class AnalyzedText {
   }
   // Whether the node is a variable or column that the program has assigned in no row so far.
   bool IsUnchanged(const Node& node) const { return unchanged.contains(&node); }
-  // The value that a variable has there in all rows. Returns other nodes unchanged.
+  // The value that a variable has there in all rows. Returns other nodes unchanged, also changed columns.
   const Node& SourceOf(const Node& node) const {
-    const auto found = sources.find(&node);
+    const auto found = columns.contains(node.symbol) ? sources.end() : sources.find(&node);
     return found == sources.end() ? node : *found->second->value;
   }
   // The text literal that the node is, or that its variable always contains there. Null for other values.
@@ -116,7 +116,7 @@ class AnalyzedText {
   std::optional<CompileError> failure;
   std::map<const Symbol*, const KnownColumn*> columns;
   std::deque<AssignedValue> values;
-  std::unordered_map<const Node*, const AssignedValue*> sources;  // of variables
+  std::unordered_map<const Node*, const AssignedValue*> sources;  // of variables and changed columns
   std::unordered_set<const Node*> unchanged;
   NodeUnits units;
   DateUses dates;

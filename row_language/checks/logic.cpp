@@ -23,7 +23,8 @@ Limit ReadLimit(const AnalyzedText& text, const Node& condition) {
 
 // Columns of 0 and 1 are conditions, and so are these numbers. Sums are only if they count conditions.
 bool MayBeCondition(const AnalyzedText& text, const Node& node) {
-  if (text.IsConstant(node)) return node.kind == Node::Number && (node.number == 0 || node.number == 1);
+  const Node& value = text.SourceOf(node);
+  if (text.IsConstant(node)) return value.kind == Node::Number && (value.number == 0 || value.number == 1);
   if (text.IsEmptyColumn(node)) return true;
   return !node.isText && !text.HasDates(node) &&
          ((!IsCalculation(node) && !IsOfDates(node)) || HasPart(node, IsTruth));

@@ -47,7 +47,7 @@ class ClauseNotes {
     if (note.rows.empty() || notes.size() == kMostNotes) return;
     const Node& its = text.Located(test);
     const Text other = text.Replace(clause, {{&its, U"not (" + Text(text.Whole(its)) + U')'}});
-    if (&its != &clause) note.rows += U" and (" + Text(text.Whole(clause)) + U") ~= (" + other + U')';
+    if (&its != &clause) note.decided = U'(' + Text(text.Whole(clause)) + U") ~= (" + other + U')';
     notes.push_back(std::move(note));
   }
 
@@ -82,7 +82,7 @@ class ClauseNotes {
 
   void NoteTexts(const Node& test, const Node& value, const std::vector<TextView>& constants) {
     const KnownColumn* const column = text.ColumnOf(value);
-    if (!column || constants.empty()) return;
+    if (!column || constants.empty() || constants.size() > kMostNotes) return;
     Note note{.rows = U"1", .column = column->name};
     for (const TextView each : constants) note.texts.emplace_back(TrimRight(Lexer(each).Current().text));
     Add(test, std::move(note));

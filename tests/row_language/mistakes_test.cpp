@@ -638,7 +638,9 @@ std::string NotesFor(const std::vector<NotedRow>& rows, TextView clause) {
   };
   std::string told;
   for (const Note& note : parsed.FindNotes()) {
-    if ((note.unless.empty() || !hasRow(note.unless)) && hasRow(note.rows)) told += ToUtf8(note.sentence);
+    const Text decided = note.decided.empty() ? U"1" : note.decided;
+    if ((note.unless.empty() || !hasRow(note.unless)) && hasRow(note.rows + U" and " + decided))
+      told += ToUtf8(note.sentence);
     for (const Text& text : note.texts) told += ToUtf8(note.column + U' ' + text + U';');
   }
   return told;
@@ -710,9 +712,8 @@ TEST(Mistakes, ConditionsOfProgramsAreClauses) {
       {U"if units > 3 then price = 2; if price < 3 then units = 1", U"(units > 3); "},
       {U"select; when (price < 3) units = 1; when (price < 5) units = 2; otherwise units = 3; end; units = 4",
        U"(price < 3); not (price < 3) and (price < 5); not (price < 3) and not (price < 5); "},
-      {U"select (units); when (1) units = 2; when (2) units = 3; end; if price < 3 then units = 4",
-       U"(price < 3); "},
-      {U"select; when (price < 3, price > 5) units = 1; otherwise units = 2; end", U""},
+      {U"select (units); when (1, 2) price = 2; otherwise price = 3; end; if price < 3 then units = 4",
+       U"(((units) = (1)) or ((units) = (2))); not (((units) = (1)) or ((units) = (2))); "},
       {U"retain last; if price > last then units = 1; last = price", U""},
   };
   for (const auto& [program, clauses] : kCases) {

@@ -228,6 +228,9 @@ TEST_F(RowNotes, AreTheSameForAllCommands) {
       {"rate = rate * 1.1; if rate < 0.08 then rate = 0.08",
        "1 of the selected rows has no value in rate * 1.1: missing values are less than all "
        "others.\nNothing"},
+      {"select (state); when ('open') id = 7; otherwise id = 8; end", "state also has Open.\nNothing"},
+      {"if state = 'cancelled' then id = 7", ""},  // today
+      {"checked = 0; checked = checked or id > 2", ""},
       {"if state = 'PAID' then id = 7", "No row has state = 'PAID'. Did you mean paid?\nt: 3 rows updated."},
   };
   for (const auto& [program, note] : kUpdates) {
