@@ -429,10 +429,10 @@ void CsvFile::FindTypes() {
                          ? std::nullopt
                          : all[i].FindOddField(fieldSeparator.separator, wantedMark, hasPoints);
     columns[i].oddText = odd ? DescribeText(*odd) : "";
-    // Unquoted NA is text if it occurs among other codes, such as those of countries.
+    // Unquoted NA is text if most others are codes such as those of countries.
     const CsvColumnStatistics& its = all[i];
     const bool quotesTexts = its.hasQuotes || (areNamesQuoted && !its.hasOthers),
-               areCodes = columns[i].areCodes.value_or(its.pairs > its.longTexts);
+               areCodes = columns[i].areCodes.value_or(its.pairSurplus > 0);
     columns[i].isWordMissing = its.hasMissingWord && (quotesTexts || !areCodes);
   }
 }

@@ -48,12 +48,12 @@ bool CsvColumnStatistics::IsLogical(std::string_view text) {
 }
 
 void CsvColumnStatistics::AddPair(const CsvField& field) {
-  const bool isMissing = field.text == CsvColumn::kMissingWord;
-  hasMissingWord |= isMissing && !field.isQuoted;
-  const auto has = [&](char first, char last) {
-    return std::ranges::any_of(field.text, [=](char each) { return each >= first && each <= last; });
-  };
-  pairs += !isMissing && has('A', 'Z') && !has('a', 'z');
+  if (field.text == CsvColumn::kMissingWord) {
+    hasMissingWord |= !field.isQuoted;
+    return;
+  }
+  const auto isCapital = [](char each) { return each >= 'A' && each <= 'Z'; };
+  pairSurplus += std::ranges::all_of(field.text, isCapital) ? 1 : -1;
 }
 
 void CsvColumnStatistics::AddForm(std::string_view number) {

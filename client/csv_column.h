@@ -81,7 +81,6 @@ struct CsvColumnStatistics : CsvFindings {
   // Of a field: marked numbers are such as 4,70 or 501 234 567, dates have a day, and codes are such as
   // 01234.
   enum Kind { Number, MarkedNumber, Amount, Date, Month, Code, Text, kKinds };
-  static constexpr std::size_t kLongestCode = 3;  // of a country
 
   bool mustBeNumbers = false;           // as the caller wants: other texts are missing values
   bool mustBeTexts = false;             // as the caller wants, or the table to which rows are appended
@@ -89,8 +88,7 @@ struct CsvColumnStatistics : CsvFindings {
   std::uint8_t timeDecimals = 0;        // maximum number of decimals of seconds
   std::uint8_t dateOrders = kAnyOrder;  // in which all dates can be read
   std::size_t width = 1;                // bytes of the longest text
-  // Codes of two characters other than NA, such as those of countries, and texts that are longer than codes.
-  std::uint64_t pairs = 0, longTexts = 0;
+  std::int64_t pairSurplus = 0;         // codes of two capital letters, less other texts than NA
   // Offset in the file of the first field of each kind, at least until there is a text.
   std::array<std::uint64_t, kKinds> places{kNowhere, kNowhere, kNowhere, kNowhere,
                                            kNowhere, kNowhere, kNowhere};
@@ -102,8 +100,7 @@ struct CsvColumnStatistics : CsvFindings {
   // `place`: offset of the field in the file.
   void Add(const CsvField& field, std::uint64_t place) {
     width = std::max(width, field.Length());
-    longTexts += field.text.size() > kLongestCode;
-    if (field.text.size() == 2) AddPair(field);
+    field.text.size() == 2 ? AddPair(field) : void(pairSurplus -= !field.text.empty());
     hasQuotes |= field.isQuoted;
     if (!hasOthers && !field.isQuoted) hasOthers = !IsLogical(field.text);
     if (hasTexts || field.text.empty()) return;
@@ -129,8 +126,7 @@ struct CsvColumnStatistics : CsvFindings {
     timeDecimals = std::max(timeDecimals, other.timeDecimals);
     dateOrders &= other.dateOrders;
     width = std::max(width, other.width);
-    pairs += other.pairs;
-    longTexts += other.longTexts;
+    pairSurplus += other.pairSurplus;
     for (std::size_t kind = 0; kind < kKinds; ++kind) {
       places[kind] = std::min(places[kind], other.places[kind]);
       counts[kind] += other.counts[kind];

@@ -365,17 +365,16 @@ class TableColumns {
 
 DateKind DatesOf(const QJPLIM_COLINFO& column) { return DatesOfFormat(FieldText(column.formatName)); }
 
-// Whether the texts of a table's column are codes such as those of countries, so that NA is one, too. Empty
+// Whether most texts of a table's column are codes such as those of countries, so that NA is one, too. Empty
 // if it has no texts.
 std::optional<bool> HasCodes(const ServerAddress& server, const std::string& table, const Text& column) {
   const auto count = [&](const Text& condition) { return AskNumRows(server, {table, condition}); };
-  if (count(U"not missing(" + column + U")") == 0) return {};
-  const Text length = U"length(" + column + U") ",
-             longest = FromAscii(std::to_string(CsvColumnStatistics::kLongestCode)),
-             areCapitals =
-                 U" and upper(" + column + U") = " + column + U" and lower(" + column + U") ~= " + column;
+  const std::int64_t texts = count(U"not missing(" + column + U")");
+  if (texts == 0) return {};
   return count(column + U" = 'NA'") > 0 ||
-         count(length + U"= 2" + areCapitals) > count(length + U"> " + longest);
+         2 * count(U"length(" + column + U") = 2 and 'AA' <= " + column + U" <= 'ZZ' and 'A' <= substr(" +
+                   column + U", 2) <= 'Z'") >
+             texts;
 }
 
 bool AreWhole(const std::vector<double>& numbers) {
