@@ -95,7 +95,9 @@ bool AreAligned(std::string_view text, std::size_t columns) {
   return !text.empty();
 }
 
-constexpr std::string_view kSpacedNumbers = "0123456789.+-eENA ";
+bool AreSpacedNumbers(std::string_view line) {
+  return line.find_first_not_of("0123456789.+-eENA ") == line.npos;
+}
 
 // Spaces are separators only if all names are quoted, or if the first row consists of the same number of
 // numbers.
@@ -106,7 +108,7 @@ CsvSeparator FindSpaces(std::string_view text) {
   if (gaps > 0 && std::ranges::count(names, '"') == 2 * (gaps + 1)) return {' '};
   std::string_view row = text.substr(std::min(names.size() + 1, text.size()));
   row = row.substr(0, row.find_first_of("\r\n"));
-  if (row.find_first_not_of(kSpacedNumbers) != row.npos) return {};
+  if (!AreSpacedNumbers(row)) return {};
   for (const CsvSeparator spaces : {CsvSeparator{' ', true}, CsvSeparator{' '}}) {
     const std::size_t count = CountFields(text, spaces);
     if (count == 1 || CountFields(row, spaces) != count) continue;
@@ -115,18 +117,13 @@ CsvSeparator FindSpaces(std::string_view text) {
   return {};
 }
 
-// The line with the names of numbers that spaces separate, if there is a title above it. Otherwise 0.
-std::size_t FindSpacedNames(std::string_view text, bool isCut) {
-  const std::vector<CsvLine> lines = DivideLines(text, isCut, {'\0'});  // into whole lines
-  const auto isRow = [](const CsvLine& line) {
-    return line.fields[0].find_first_not_of(kSpacedNumbers) == std::string_view::npos;
-  };
-  const auto first = std::ranges::find_if(lines, isRow);
-  const auto above = first - lines.begin();
-  const bool areRows =
-      std::all_of(first, lines.end(), isRow) && std::ranges::all_of(lines, &CsvLine::isValid);
-  if (above < 2 || 2 * above > std::ssize(lines) || !areRows) return 0;
-  return FindSpaces(text.substr(first[-1].begin)).separator == ' ' ? static_cast<std::size_t>(above - 1) : 0;
+// The line with the names of numbers that spaces separate, if there is a title above it and most lines are
+// such numbers. Otherwise 0. `lines` are undivided.
+std::size_t FindSpacedNames(std::string_view text, std::span<const CsvLine> lines) {
+  std::size_t names = lines.size();
+  while (names > 0 && AreSpacedNumbers(lines[names - 1].fields[0])) --names;
+  if (names < 2 || 2 * --names >= lines.size() || FindSpaces(text).separator == ' ') return 0;
+  return FindSpaces(text.substr(lines[names].begin)).separator == ' ' ? names : 0;
 }
 
 // Whether most of the fields that a column has in these lines are years.
@@ -222,9 +219,11 @@ std::size_t FindNames(std::span<const CsvLine> lines, const LineShape& usual) {
 
 // Whether most lines are alike, and have names for all fields. Rows may have one more, as they begin with
 // their own names. A few may have a separator in a text.
-bool IsComplete(std::span<const CsvLine> lines, const LineShape& usual, std::size_t names) {
+bool IsComplete(std::span<const CsvLine> lines, const LineShape& usual) {
+  const std::size_t names = FindNames(lines, usual);
+  if (!AreAlike(lines, usual, names) || !lines[names].isValid) return false;
   const std::size_t count = lines[names].fields.size();
-  return AreAlike(lines, usual, names) && lines[names].isValid && count + (count > 1) >= usual.fields;
+  return count + (count > 1) >= usual.fields;
 }
 
 // Compares the fields with those that another separator gives.
@@ -268,17 +267,7 @@ CsvHeading FindHeading(std::string_view text, bool isCut, char declared) {
   for (const char each : declared != 0 ? std::string_view(&declared, 1) : kSeparators) {
     std::vector<CsvLine> its = DivideLines(text, isCut, {each, true});
     LineShape shape = UsualShape(its);
-    if (shape.lines > 0) {
-      const std::size_t names = FindNames(its, shape);
-      shape.isComplete = IsComplete(its, shape, names);
-      // The names are alike, too, and so are longer lines: their other fields are empty or have names.
-      const auto isLonger = [&](const CsvLine& line) { return line.fields.size() > shape.fields; };
-      if (shape.isComplete) {
-        shape.lines += its[names].fields.size() < shape.fields;
-        shape.lines +=
-            static_cast<std::size_t>(std::ranges::count_if(std::span(its).subspan(names), isLonger));
-      }
-    }
+    shape.isComplete = IsComplete(its, shape);
     if (shape.isComplete && usual.isComplete) {
       CompareFields(its, separator, shape);
       CompareFields(lines, each, usual);
@@ -288,10 +277,10 @@ CsvHeading FindHeading(std::string_view text, bool isCut, char declared) {
     usual = shape;
     lines = std::move(its);
   }
-  // A separator may only occur in the title.
-  const std::size_t spaced = declared != 0 || AreAlike(lines, usual, 0) ? 0 : FindSpacedNames(text, isCut);
-  if (spaced > 0) separator = 0;
-  if (separator == 0) lines = DivideLines(text, isCut, {'\0'});
+  std::vector<CsvLine> whole = DivideLines(text, isCut, {'\0'});
+  const std::size_t spaced = declared != 0 ? 0 : FindSpacedNames(text, whole);
+  if (spaced > 0) separator = 0;  // it only occurs in the title
+  if (separator == 0) lines = std::move(whole);
   if (lines.empty()) return {};
   const std::size_t names = spaced > 0 ? spaced : FindNames(lines, usual);
   CsvHeading heading;
