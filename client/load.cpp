@@ -377,10 +377,6 @@ std::optional<bool> HasCodes(const ServerAddress& server, const std::string& tab
              texts;
 }
 
-bool AreWhole(const std::vector<double>& numbers) {
-  return std::ranges::all_of(numbers, [](double each) { return each == std::trunc(each); });
-}
-
 // The decimal mark with which numbers such as 24,560 are like those of the table: neither much larger or
 // smaller, nor with more decimals. 0: the table doesn't tell. `unclear`: see CsvFile::FindUnclearNumbers.
 char FindDecimalMark(const ServerAddress& server, const std::string& table, const Text& column,
@@ -416,7 +412,7 @@ char FindDecimalMark(const ServerAddress& server, const std::string& table, cons
                        (its.symbol == 0 || its.ArePercentages());
   // If the file rather has decimal commas, even many whole numbers don't refute them.
   if (mayBeDecimals && rows >= kEnough && field.decimalMark == '.') {
-    const bool areWhole = AreWhole(unclear),
+    const bool areWhole = std::ranges::all_of(unclear, [](double each) { return each == std::trunc(each); }),
                haveThree = (its.hasCommas ? its.behindCommas : its.behindPoints).exact > 2;
     mayBeDecimals = areWhole || countBeyond(haveThree ? U"0.01" : U"1") > 0;
   }
@@ -433,14 +429,13 @@ char FindDecimalMark(const ServerAddress& server, const std::string& table, cons
 }
 
 // If the file leaves its decimal mark open, the values of the table tell it. Columns for which they don't
-// have the mark of the others, but whole numbers get no decimals by it.
+// have the mark of the others.
 void FindDecimalMarks(const ServerAddress& server, const std::string& table, const TableColumns& columns,
                       CsvFile& file) {
   struct OpenColumn {
     CsvColumn& field;
     std::vector<double> unclear;
     char mark = 0;
-    bool areWhole = false;  // the numbers of the table
   };
   std::vector<OpenColumn> open;
   std::set<char> told;
@@ -457,17 +452,11 @@ void FindDecimalMarks(const ServerAddress& server, const std::string& table, con
     const Text name = GenerateNLiteral(FieldText(columns[i].name));
     its.mark = FindDecimalMark(server, table, name, field, its.unclear);
     if (its.mark != 0) told.insert(its.mark);
-    const auto count = [&](const Text& condition) {
-      return AskNumRows(server, {table, U"not missing(" + name + U")" + condition});
-    };
-    its.areWhole = count({}) > 0 && count(U" and " + name + U" ne round(" + name + U", 1)") == 0;
   }
-  for (auto& [field, unclear, mark, areWhole] : open) {
+  for (auto& [field, unclear, mark] : open) {
     const bool isAssumed = field.isMarkAssumed || mark != field.decimalMark;
     if (mark == 0 && field.isNumeric && !unclear.empty()) {
-      const bool getsDecimals =
-          areWhole && !AreWhole(unclear) && told.contains(field.fields.hasCommas ? ',' : '.');
-      if (told.size() != 1 || getsDecimals) RefuseOpenMark(field, unclear[0]);
+      if (told.size() != 1) RefuseOpenMark(field, unclear[0]);
       mark = *told.begin();
     }
     if (mark != 0)

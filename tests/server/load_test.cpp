@@ -591,8 +591,6 @@ TEST_F(LoadTest, AppendsNumbersLikeOthers) {
       {"24,560;60,50\n25,120;70,25", "24.560;1.250", "24.56|1.25|", "."},
       {"24,5;60,50\n25,1;70,25", "24,6;1.250", "24.6|1250|"},
       {"24,560;\n25,120;", "24,560;1,250", "24.56|1.25|", ","},
-      // But whole numbers get no decimals by it.
-      {"100;1,5\n1.200;2,5", "1.300;1.500", refused},
   };
   for (const auto& [first, second, last, assumed] : cases) {
     std::string marks;
