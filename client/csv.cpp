@@ -421,13 +421,11 @@ void CsvFile::FindTypes() {
   std::vector<CsvColumnStatistics> all;
   for (const CsvColumn& column : columns) all.push_back(column.fields);
   const DecimalMarks marks(all, fieldSeparator.separator, wantedMark);
-  const bool hasPoints = std::ranges::any_of(all, &CsvColumnStatistics::RequirePoints);
   for (std::size_t i = 0; i < columns.size(); ++i) {
     if (columns[i].isTypeKnown) continue;
     columns[i].SetType(all[i], marks.Of(all[i]));
-    const auto odd = columns[i].isNumeric
-                         ? std::nullopt
-                         : all[i].FindOddField(fieldSeparator.separator, wantedMark, hasPoints);
+    const auto odd =
+        columns[i].isNumeric ? std::nullopt : all[i].FindOddField(fieldSeparator.separator, wantedMark);
     columns[i].oddText = odd ? DescribeText(*odd) : "";
     // Unquoted NA is text if most others are codes such as those of countries.
     const CsvColumnStatistics& its = all[i];

@@ -139,21 +139,17 @@ CsvColumnStatistics::Kind CsvColumnStatistics::UsualKind() const {
   return *most == 0 ? Text : static_cast<Kind>(most - counts.begin());
 }
 
-std::optional<std::uint64_t> CsvColumnStatistics::FindOddField(char separator, char wantedMark,
-                                                               bool hasPoints) const {
+std::optional<std::uint64_t> CsvColumnStatistics::FindOddField(char separator, char wantedMark) const {
   if (MayBeDates()) return {};
   if (MayBeDecimals()) return places[hasLongDecimals ? Text : Code];
   if (AreExponents()) return places[Number];
   if (symbol != 0 && AreNumbers() && AreCodes()) return places[Amount];
   CsvColumnStatistics numbers = *this;
   numbers.KeepNumbers();
-  const DecimalMark mark = DecimalMarks({&numbers, 1}, separator, wantedMark).Of(numbers);
-  // Even if commas separate the fields, quoted 12,50 may be 12.5, unless others have points.
-  const bool mayBeNumbers =
-      numbers.AreNumbers(mark.mark) || (numbers.AreNumbers() && mark.isAssumed && !hasPoints);
+  const char mark = DecimalMarks({&numbers, 1}, separator, wantedMark).Of(numbers).mark;
   auto found = counts;
   auto odd = places;
-  if (!AreNumbers() && mayBeNumbers && !AreCodes()) {
+  if (!AreNumbers() && numbers.AreNumbers(mark) && !AreCodes()) {
     found[Number] += std::exchange(found[MarkedNumber], 0);
     odd[MarkedNumber] = kNowhere;
   }

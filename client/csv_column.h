@@ -142,9 +142,8 @@ struct CsvColumnStatistics : CsvFindings {
   void KeepNumbers();
   // The offset of the first other field if most are numbers or dates: it is probably a typing error or marks
   // a missing value. Numbers such as 4,70 belong to the others if the column would be numeric without its
-  // texts. If the column has codes that may be decimals or amounts, the first of these. `hasPoints`: another
-  // column requires them.
-  std::optional<std::uint64_t> FindOddField(char separator, char wantedMark, bool hasPoints) const;
+  // texts. If the column has codes that may be decimals or amounts, the first of these.
+  std::optional<std::uint64_t> FindOddField(char separator, char wantedMark) const;
 
   static Kind KindOf(std::string_view text);
   Kind UsualKind() const;

@@ -432,6 +432,7 @@ TEST_F(Imports, ReportWhichTextsCountAsMissing) {
       {"n,code\n1,NA\n2,ZA\n", "NA was read as text in code.\n", "0"},
       {"n,code\n1,NA\n2,ZA\n3,DE\n4,unknown\n", "NA was read as text in code.\n", "0"},
       {"n,word\n1,NA\n2,no\n3,no\n4,many\n", "read as a missing value in word.\n", "1"},
+      {"n,size\n1,NA\n2,S\n3,L\n4,XL\n", "read as a missing value in size.\n", "1"},
       {"n,word\n1,NA\nNA,many\n", "read as a missing value in word.\n", "1"},
       {"n,fee\n1,-\n2,-\n3,5\n", "fee was read as text because of \"-\" in line 2.\n", "0"},
   };
@@ -452,6 +453,7 @@ TEST_F(Imports, AppendMissingTextsAsTheTableHasThem) {
       {"1,ZA\n2,DE\n", "3,Total\n4,NA\n", "", "4,\"NA\""},
       {"1,ZA\n2,DE\n3,unknown\n", "4,NA\n", "", "4,\"NA\""},
       {"1,no\n2,no\n3,many\n", "4,NA\n", "", "4,"},
+      {"1,S\n2,L\n3,XL\n", "4,NA\n", "", "4,"},
       {"1,many\n2,few\n", "3,no\n4,NA\n", "", "4,"},
       {"1,many\n2,NA\n", "3,NA\n", " --text 'a code'", "3,\"NA\""},
       {"1,ZA\n2,DE\n", "3,\"ZA\"\n4,NA\n", "", "4,"},

@@ -189,6 +189,7 @@ TEST_F(LoadTest, FindsTheNames) {
       {"# -\n# Traffic\n# Shop\n# 2024\nChannel,Users,New\nDirect,800,950\nPaid,310,400\n",
        "Channel|Users|New|"},
       {"Rates, by age\n\n  Year  Age\n  2018    0\n  2018    1\n", "Year|Age|", "Rates, by age"},
+      {"Rates\n\"Year\" \"Age\"\n2018 0\n", "Year|Age|", "Rates"},
       {"\"name\" \"n\"\n\"Lee\" 5\nNA 7\nNA 8\n", "name|n|"},
       // Remarks without a name, and a column of texts with commas.
       {"id;value;\nA;5;\nB;6;\nC;n.d.;check\nD;7;\n", "id|value|column3|"},
@@ -820,14 +821,11 @@ TEST_F(LoadTest, ReportsOddTexts) {
 
 TEST_F(LoadTest, ReportsTextsIfMostValuesAreNumbers) {
   constexpr int kRows = 10;
-  for (const std::string number : {"7.5\n", "\"7,5\"\n"}) {
-    for (int odd = 1; odd < kRows; ++odd) {
-      std::string lines = "x\n";
-      for (int i = 0; i < kRows; ++i) lines += i < odd ? "ask\n" : number;
-      std::ofstream(path) << lines;
-      EXPECT_EQ(LoadCsv(address, path, "t", {}, {.mayReplace = true}).oddTexts.size(), 2 * odd < kRows)
-          << odd << number;
-    }
+  for (int odd = 1; odd < kRows; ++odd) {
+    std::string lines = "x\n";
+    for (int i = 0; i < kRows; ++i) lines += i < odd ? "ask\n" : "7.5\n";
+    std::ofstream(path) << lines;
+    EXPECT_EQ(LoadCsv(address, path, "t", {}, {.mayReplace = true}).oddTexts.size(), 2 * odd < kRows) << odd;
   }
 }
 
