@@ -426,7 +426,8 @@ std::optional<double> CsvColumn::ReadValue(std::string_view text) const {
     if (fields.symbol != 0) value = ReadAmount(text, fields.symbol, decimalMark);
     if (!value) {
       const std::optional<double> plain = ReadPlain(text);
-      if (plain && (*plain == 0 || fields.symbol == 0 || fields.hasNonZeros)) value = plain;
+      if (plain && (IsMissing(*plain) || *plain == 0 || fields.symbol == 0 || fields.hasNonZeros))
+        value = plain;
     }
   }
   if (!value && IsMissingNumber(text)) value = kMissing;
