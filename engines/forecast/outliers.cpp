@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 #include <iterator>
+#include <numeric>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -91,22 +92,31 @@ struct Closure {
 };
 constexpr double kClosed = 0.25;  // most of the usual value that is left: half of it may be a new level
 
-// Divides values by the usual ones at their steps of the season. Missing where these are nearly 0, too.
+// The median of values other than 0, or missing.
+double UsualOf(std::span<const double> values) {
+  std::vector<double> active;
+  std::ranges::copy_if(values, std::back_inserter(active),
+                       [](double value) { return std::isfinite(value) && value != 0; });
+  return active.empty() ? kMissing : MiddleOf(std::move(active));
+}
+
+// Divides values by the usual one and its season. Missing where that is nearly 0, too.
 std::vector<double> SharesOfUsual(std::span<const double> values, std::size_t season) {
   constexpr double kSlack = 0.1;
-  std::vector<double> all;
-  std::vector<std::vector<double>> ofSteps(season);
-  for (std::size_t i = 0; i < values.size(); ++i) {
-    if (!std::isfinite(values[i]) || values[i] == 0) continue;
-    all.push_back(values[i]);
-    ofSteps[i % season].push_back(values[i]);
-  }
   std::vector<double> shares(values.size(), kMissing);
   // What can be negative, such as a temperature, has no closures.
-  if (all.empty() || std::ranges::min(all) < 0) return shares;
-  const double usual = MiddleOf(std::move(all));
+  if (std::ranges::any_of(values, [](double value) { return value < 0; })) return shares;
+  // A new level that begins within a cycle isn't a season.
+  std::vector<std::vector<double>> ofSteps(season);
+  const std::size_t length = std::min(season, values.size());
+  double ofCycle = kMissing;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (i % season == 0) ofCycle = UsualOf(values.subspan(std::min(i, values.size() - length), length));
+    if (std::isfinite(values[i]) && values[i] != 0) ofSteps[i % season].push_back(values[i] / ofCycle);
+  }
+  const double usual = UsualOf(values);
   for (std::size_t step = 0; step < season; ++step) {
-    const double here = ofSteps[step].size() > 1 ? MiddleOf(std::move(ofSteps[step])) : usual;
+    const double here = ofSteps[step].size() > 1 ? usual * MiddleOf(std::move(ofSteps[step])) : usual;
     if (!(here > kSlack * usual)) continue;
     for (std::size_t i = step; i < values.size(); i += season) {
       if (std::isfinite(values[i])) shares[i] = values[i] / here;
@@ -159,67 +169,16 @@ bool ComesEachYear(std::span<const double> shares, const Closure& closure, std::
   return isKnown;
 }
 
-// Returns the mean of the cycle that begins at each place, or of its part in the series.
-std::vector<double> MeansOfCycles(const std::vector<double>& shares, std::size_t cycle) {
-  std::vector<double> means(shares.size());
+// Returns the mean of the cycle before each place; 0 if less than half of it is in the series.
+std::vector<double> MeansBefore(const std::vector<double>& shares, std::size_t cycle) {
+  std::vector<double> means;
   double sum = 0, known = 0;
-  const auto add = [&](std::size_t i, double sign) {
-    if (i < shares.size() && !IsMissing(shares[i])) sum += sign * shares[i], known += sign;
-  };
-  for (std::size_t i = shares.size(); i-- > 0;) {
-    add(i, 1);
-    add(i + cycle, -1);
-    means[i] = known > 0 ? sum / known : 0;
+  for (std::size_t i = 0; i < shares.size(); ++i) {
+    means.push_back(i >= cycle / 2 && known > 0 ? sum / known : 0);
+    if (!IsMissing(shares[i])) sum += shares[i], ++known;
+    if (i >= cycle && !IsMissing(shares[i - cycle])) sum -= shares[i - cycle], --known;
   }
   return means;
-}
-
-// Returns the highest mean of a cycle before or after each place, whichever is lower; 0 in the first half of
-// a cycle and in the last cycle. `before` are the means of cycles that end at each place, `after` of those
-// that begin there.
-std::vector<double> LevelsAround(std::span<const double> before, std::span<const double> after,
-                                 std::size_t cycle) {
-  std::vector<double> levels(before.size());
-  for (std::size_t i = cycle / 2; i < levels.size(); ++i) levels[i] = std::max(levels[i - 1], before[i - 1]);
-  double next = 0;
-  for (std::size_t i = levels.size(); i-- > 0;) {
-    levels[i] = std::min(levels[i], next);
-    if (i + cycle <= levels.size()) next = std::max(next, after[i]);
-  }
-  return levels;
-}
-
-// Successive shares that are lower than the levels around them, and the sum of what they lack.
-struct Dip {
-  std::size_t begin = 0, end = 0;
-  double sum = 0;
-};
-
-Dip FindLargestDip(std::span<const double> shares, std::span<const double> levels) {
-  constexpr double kNearly = 0.85;  // so that noise doesn't add up
-  Dip largest, now;
-  for (std::size_t i = 0; i < shares.size(); ++i) {
-    if (!IsMissing(shares[i])) now.sum += kNearly * levels[i] - shares[i];
-    if (now.sum <= 0) now = {.begin = i + 1};
-    now.end = i + 1;
-    if (now.sum > largest.sum) largest = now;
-  }
-  return largest;
-}
-
-// Whether values fell at once, and others are rarely as low. Otherwise they are a part of a cycle, or noise.
-bool IsSingle(const Dip& dip, std::span<const double> shares, std::span<const double> levels) {
-  constexpr double kLow = 2.0 / 3, kRare = 0.1;
-  constexpr double kClearly = 50;  // sums of noise depend on its variance
-  const double step = UsualStep(shares), before = std::fmin(shares[dip.begin - 1], levels[dip.begin]);
-  // The first period often began as usual.
-  const double first = std::fmin(shares[dip.begin], shares[dip.begin + 1]);
-  if (!(step > 0 && dip.sum > kClearly * step * step && first < kLow * before)) return false;
-  double low = 0, others = 0;
-  for (std::size_t i = 0; i < shares.size(); ++i) {
-    if (i < dip.begin || i >= dip.end) low += shares[i] < kLow * levels[i], ++others;
-  }
-  return low <= kRare * others && 2 * others > static_cast<double>(shares.size());
 }
 
 // Whether all known values are the same, such as those of a switch, which may stay off.
@@ -269,25 +228,33 @@ std::size_t RemoveClosures(std::span<double> values, std::size_t season, double 
 }
 
 std::size_t RemoveDip(std::span<double> values, std::size_t season, double year) {
-  constexpr double kNearly = 0.95;
-  const std::size_t cycle = std::max(season, static_cast<std::size_t>(std::llround(year)));
-  if (cycle <= 1 || values.size() < 2 * cycle) return 0;
-  const std::vector<double> shares = SharesOfUsual(values, season), after = MeansOfCycles(shares, cycle);
-  std::vector<double> before = MeansOfCycles({shares.rbegin(), shares.rend()}, cycle);
-  std::ranges::reverse(before);
-  const std::vector<double> levels = LevelsAround(before, after, cycle);
-  const Dip dip = FindLargestDip(shares, levels);
-  if (dip.sum == 0 || !IsSingle(dip, shares, levels)) return 0;
-  // Values have recovered where they reach the next ones, or a line to these from the level before.
-  const double apart = static_cast<double>(cycle);
-  const auto hasRecovered = [&](std::size_t i) {
-    const double length = static_cast<double>(i - dip.begin);
-    const double onLine = std::lerp(before[dip.begin - 1], after[i], (length + apart / 2) / (length + apart));
-    return shares[i] >= kNearly * std::min(after[i], onLine);
-  };
-  std::size_t end = dip.end;
-  while (end < values.size() && !hasRecovered(end)) ++end;
-  std::ranges::fill(values.subspan(dip.begin, end - dip.begin), kMissing);
+  constexpr std::size_t kFewest = 3;   // cycles, since two don't show which one is usual
+  constexpr double kRecovered = 0.95;  // of the level; noise may hide the rest
+  constexpr double kFall = 1.0 / 3;    // of the level; a recession begins more slowly
+  constexpr double kMuch = 4;          // usual steps, which noise hardly reaches
+  const std::size_t size = values.size();
+  const bool hasYears = year > 2 * static_cast<double>(season);  // the latest weeks matter most then
+  if (season <= 1 || hasYears || size < kFewest * season) return 0;
+  const std::vector<double> shares = SharesOfUsual(values, season), before = MeansBefore(shares, season);
+  std::vector<double> after = MeansBefore({shares.rbegin(), shares.rend()}, season), levels(size);
+  std::partial_sum(after.begin(), after.end(), levels.rbegin(), std::ranges::max);
+  std::ranges::reverse(after);
+  // Finds the successive values that lack most of the highest level before or after them, whichever is lower.
+  std::size_t begin = 0, end = 0, first = 0;
+  double highest = 0, lack = 0, most = 0;
+  for (std::size_t i = 0; i < size; ++i) {
+    highest = std::max(highest, before[i]);
+    levels[i] = std::min(levels[i], highest);
+    if (!IsMissing(shares[i])) lack += kRecovered * levels[i] - shares[i];
+    if (lack <= 0) lack = 0, first = i + 1;
+    if (lack > most) most = lack, begin = first, end = i + 1;
+  }
+  if (end == 0 || end - begin > size / 2) return 0;
+  // The first period often began as usual.
+  const double fall = levels[begin] - std::fmin(shares[begin], shares[begin + 1]), step = UsualStep(shares);
+  if (!(step > 0 && fall > std::max(kFall * levels[begin], kMuch * step))) return 0;
+  while (shares[end] < kRecovered * after[end]) ++end;  // the next level may be lower, but rise
+  std::ranges::fill(values.subspan(begin, end - begin), kMissing);
   return end;
 }
 

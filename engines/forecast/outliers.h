@@ -17,8 +17,8 @@ namespace zolt {
 std::size_t RemoveClosures(std::span<double> values, std::size_t season, double year, std::span<double> left);
 
 // Makes a long dip missing, such as that of travel since March 2020, until the values have recovered, if only
-// to another level. Half a cycle before it and a whole one after it must be known. Returns where values have
-// recovered, or 0 without a dip.
+// to another level. Half a season before and after it must be known. Returns where values have recovered, or
+// 0 without a dip.
 std::size_t RemoveDip(std::span<double> values, std::size_t season, double year);
 
 // Makes the few values missing that are far from those before and after, unlike all others, such as a typing

@@ -255,6 +255,20 @@ TEST(ForecastTest, LongDipsHardlyMatter) {
   }
 }
 
+// Months before a higher level aren't a dip.
+TEST(ForecastTest, RaisesLast) {
+  constexpr std::size_t kSize = 34;
+  constexpr double kOfMonth[] = {85, 84, 102, 98, 103, 108, 113, 108, 95, 100, 94, 100};
+  for (std::size_t begin = 12; begin <= 25; ++begin) {
+    std::vector<double> sales;
+    for (std::size_t i = 0; i < kSize + 12; ++i)
+      sales.push_back(kOfMonth[i % 12] * (i < begin ? 1 : 3) + 2 * std::cos(i * i));
+    const Forecast year = MakeForecast({std::span(sales).first(kSize)}, {.season = 12, .ahead = 12});
+    for (std::size_t i = kSize; i < sales.size(); ++i)
+      EXPECT_NEAR(year.predicted[i] / sales[i], 1, 0.1) << begin << ' ' << i;
+  }
+}
+
 // Nor do two or three months of a single project.
 TEST(ForecastTest, ProjectsHardlyMatter) {
   for (const std::size_t length : {2, 3}) {
