@@ -231,7 +231,7 @@ std::size_t RemoveDip(std::span<double> values, std::size_t season, double year)
   constexpr std::size_t kFewest = 3;   // cycles, since two don't show which one is usual
   constexpr double kRecovered = 0.95;  // of the level; noise may hide the rest
   constexpr double kFall = 1.0 / 3;    // of the level; a recession begins more slowly
-  constexpr double kMuch = 4;          // usual steps, which noise hardly reaches
+  constexpr double kMuch = 8;          // usual steps, which noise hardly reaches
   const std::size_t size = values.size();
   const bool hasYears = year > 2 * static_cast<double>(season);  // the latest weeks matter most then
   if (season <= 1 || hasYears || size < kFewest * season) return 0;
