@@ -18,9 +18,11 @@ TEST(IncompletePeriodsTest, AreSeenBesideFewOthers) {
       {Last, {38, 20}, {{90, 1}}, true},
       {First, {38, 19}, {{90, 0}, {84, 0}}, true},
       {Last, {38, 20}, {}, false},
-      {Last, {60, 7}, {{80, 1}}, false},         // each Monday
-      {Last, {1, 20}, {{3, 2}, {2, 9}}, false},  // rare events
-      {Last, {50, 20}, {{50, 3}}, false},        // all at once, on any day
+      {Last, {60, 7}, {{80, 1}}, false},            // each Monday
+      {Last, {1, 20}, {{3, 2}, {2, 9}}, false},     // rare events
+      {Last, {50, 20}, {{50, 3}}, false},           // all at once, on any day
+      {Last, {72, 17}, {{75, 3}, {74, 9}}, false},  // most on the first day
+      {Last, {48, 18}, {{52, 3}}, false},           // on two days
       {Last, {38, 4}, {{94, 1}, {84, 1}, {90, 1}, {92, 1}}, true},
   };
   for (const auto& [which, period, others, isIncomplete] : kCases)
