@@ -289,14 +289,21 @@ bool HasLearnt(const ServerAddress& server, const std::string& results) {
   throw std::runtime_error("No row has all values that the model needs.");
 }
 
-// Explains why a model wasn't found if the offset seems to be an exposure.
-void CheckOffset(const ServerAddress& server, const FitArguments& arguments, const ModelRequest& request) {
-  constexpr double kMost = 30;  // of logarithms
+// Explains why no model of counts was found if the offset is an exposure instead of its logarithm.
+void CheckOffset(const ServerAddress& server, const FitArguments& arguments, const ModelRequest& request,
+                 const ModelResult& result) {
+  constexpr double kMost = 30;  // logarithms of exposures don't differ by more
+  constexpr std::int32_t kCounts[] = {Family::kPoisson, Family::kNegativeBinomial, Family::kGeometric,
+                                      Family::kGeneralizedPoisson};
+  const bool hasLogLink = arguments.link == Link::kDefault || arguments.link == Link::kLog;
+  if (request.offset.empty() || !hasLogLink || std::ranges::count(kCounts, arguments.distribution) == 0)
+    return;
   const QJPLIM_VARINFO offset = AskSummary(server, arguments.Selected(), std::span(&request.offset, 1)).at(0);
-  if (!(offset.min >= 0 && offset.max > kMost)) return;
+  if (!(offset.min >= 0 && offset.max - offset.min > kMost)) return;
+  for (const std::string& table : result.temporaryTables) AskDrop(server, table);
   throw std::runtime_error(
-      "No estimates were found. The offset is added to the linear predictor. For an exposure, use its "
-      "logarithm: " +
+      "No estimates were found. The offset is added to the logarithm of the mean, so it "
+      "must be the logarithm of the exposure: " +
       AdviseColumn(arguments.table, AskColumnInfo(server, arguments.table), "offset",
                    U"log(" + GenerateNLiteral(request.offset) + U")"));
 }
@@ -340,6 +347,7 @@ class ModelPrinter {
   bool HaveLearnt() const { return hasLearnt; }
   // Whether the search for some model has failed.
   bool LacksModels() const { return lacksModels; }
+  bool HasModels() const { return hasModels; }
   // Levels of the response; empty for a numeric one.
   const std::vector<std::string>& Levels() const { return levels; }
 
@@ -374,7 +382,8 @@ class ModelPrinter {
     const std::span<const QJTabColumn> facts = end->Columns().last(2);  // reason and status
     if (facts[1].Numbers()[0] != 0) ++problems[Trimmed(facts[0].TextAt(0))];
     const QJTable* const statistics = TableOf(group, U"FitStatistics");  // begins with the likelihood
-    lacksModels |= statistics && IsMissing(statistics->Columns().back().Numbers()[0]);
+    const bool lacksModel = statistics && IsMissing(statistics->Columns().back().Numbers()[0]);
+    (lacksModel ? lacksModels : hasModels) = true;
   }
 
   void PrintWaiting() {
@@ -413,7 +422,7 @@ class ModelPrinter {
   const ModelRequest& request;
   const GroupCells shown;
   bool isLine;
-  bool hasAny = false, hasLearnt = false, hasPrinted = false, lacksModels = false;
+  bool hasAny = false, hasLearnt = false, hasPrinted = false, hasModels = false, lacksModels = false;
   std::vector<std::string> levels;
   std::vector<ModelResult::Group> waiting;
   std::map<std::string, std::int64_t> problems;  // number of groups by reason
@@ -455,7 +464,7 @@ void Run(const ServerAddress& server, const FitArguments& arguments) {
                              ? printer.HaveLearnt()
                              : HasLearnt(server, result.temporaryTables.at(!arguments.residuals.empty()));
   if (!hasLearnt) Refuse(server, arguments, request, result);
-  if (printer.LacksModels() && !request.offset.empty()) CheckOffset(server, arguments, request);
+  if (printer.LacksModels() && !printer.HasModels()) CheckOffset(server, arguments, request, result);
   std::vector<std::pair<std::string, std::string>> made;
   for (const std::string& name : {arguments.residuals, arguments.results}) {
     if (!name.empty()) made.emplace_back(result.temporaryTables.at(made.size()), name);

@@ -145,7 +145,7 @@ void PrintGaps(const std::string& table, const LoadedFile& loaded) {
     tell(columns, hasPoint ? "The decimal mark is ambiguous, so a point was assumed in"
                            : "The decimal mark is ambiguous, so a comma was assumed in");
     std::fprintf(stderr, "To read decimal %s, %suse --decimal '%c'.\n", hasPoint ? "commas" : "points",
-                 loaded.isAppended ? "purge the new rows, and " : "", hasPoint ? ',' : '.');
+                 loaded.isAppended ? "delete the new rows, and " : "", hasPoint ? ',' : '.');
   }
 }
 

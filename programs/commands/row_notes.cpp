@@ -80,11 +80,12 @@ class NotePrinter {
   // Prints a note if it is about some of the rows. Fails if an update changes those in `about`.
   void Print(const Note& note, const Selection& rows, const Selection& changed, const Text& about) {
     if (note.rows.empty() || (!isUpdate && told.contains(note.sentence))) return;
-    const bool isKnown = !note.missing.empty() && text.Source().text.find(note.missing) != Text::npos;
-    if (isProgram && isKnown) return;  // if price < 3 then ...; if missing(price) then ...
     const auto count = [&](const Selection& among, const Text& clause) {
       return Count(Among(among, ParseClause(text, clause)));
     };
+    const auto isKnown = [&] { return text.Source().text.find(note.missing) != Text::npos; };
+    if (isProgram && !note.missing.empty() && (isKnown() || count({rows.table}, note.missing) == 0))
+      return;  // if price < 3 then ...; if missing(price) then ...
     const auto countDecided = [&](const Selection& among, const Text& clause) {
       return note.decided.empty() ? count(among, clause) : count(among, clause + U" and " + note.decided);
     };
@@ -137,9 +138,11 @@ class NotePrinter {
                  isVain = !isThere && !others.empty() && Count(selected) == 0;
       std::vector<Text> meant = FindMeant(each, isThere, others);
       std::erase_if(meant, [&](const Text& other) {  // if branch = 'main' then branch = 'Main'
-        return text.Source().text.find(programs::InQuotes(other)) != Text::npos;
+        const TextView all = text.Source().text;
+        return all.find(programs::InQuotes(other)) != all.npos || all.find(U'"' + other + U'"') != all.npos;
       });
-      if (meant.empty() && (!isVain || isProgram)) continue;
+      const bool isFirst = &each == &typed.texts.front();  // one example is enough
+      if (meant.empty() && (!isVain || isProgram || !isFirst)) continue;
       Text sentence = isThere ? typed.column + U" also has"
                               : U"No row has " + typed.column + U" = " + programs::InQuotes(each) +
                                     (meant.empty() ? U". It has texts such as" : U". Did you mean");

@@ -140,7 +140,7 @@ std::optional<Text> AnalyzedText::WithColumns(const Node& value) const {
     const auto known = sources.find(&each);
     const KnownColumn* const column = ColumnOf(each);
     if (known != sources.end() && !Whole(each).empty())
-      parts[&each] = WithColumns(*known->second->value).value_or(Text());
+      parts[&each] = known->second->written;
     else if (column && Whole(each).find_first_of(U"[{(") != TextView::npos)  // a{1}
       parts[&each] = NameLiteral(column->name);
     return !parts.contains(&each);

@@ -7,7 +7,8 @@
 //   rounding errors  total - paid > 0 also selects those that were paid in parts
 //   flags            units or price > 5 selects all rows with units
 //
-// They also hold for programs, whose conditions are clauses, too.
+// They also hold for programs, whose conditions are clauses, too. Assignments have the rule for units, and
+// code = code + 1 loses leading zeros.
 #include <set>
 
 #include "row_language/checks/checks.h"
@@ -38,6 +39,10 @@ class ClauseNotes {
       if (second) NoteRounding(node);
     }
     NoteFlag(clause);
+    const bool isSingle = certain.contains(&clause);
+    for (Note& note : notes) {
+      if (!note.missing.empty() && !isSingle) note.decided = DecidedBy(certain);
+    }
     return std::move(notes);
   }
 
@@ -46,9 +51,12 @@ class ClauseNotes {
   void Add(const Node& test, Note note) {
     if (note.rows.empty() || notes.size() == kMostNotes) return;
     const Node& its = text.Located(test);
-    const Text other = text.Replace(clause, {{&its, U"not (" + Text(text.Whole(its)) + U')'}});
-    if (&its != &clause) note.decided = U'(' + Text(text.Whole(clause)) + U") ~= (" + other + U')';
+    if (&its != &clause) note.decided = DecidedBy({{&its, U"not (" + Text(text.Whole(its)) + U')'}});
     notes.push_back(std::move(note));
+  }
+  // A clause for the rows that are only selected, or only left out, if these parts of the condition change.
+  Text DecidedBy(const AnalyzedText::Replacements& parts) const {
+    return U'(' + Text(text.Whole(clause)) + U") ~= (" + text.Replace(clause, parts) + U')';
   }
 
   // The operand of a comparison or list that isn't constant.
@@ -58,11 +66,12 @@ class ClauseNotes {
     if (!other) constants = text.ElementsOf(test);
     if (other && text.IsConstant(*other)) constants = {text.Whole(*other)};
     const auto isMissing = [](TextView each) { return KindOfConstant(each) == ConstantKind::Missing; };
-    if (std::ranges::any_of(constants, isMissing)) return;  // they are selected or left out on purpose
+    const bool isCompared = !constants.empty(),
+               treatsMissing = std::erase_if(constants, isMissing) > 0;  // price <> .
     const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(test, place);
     const bool isNegated = negated.contains(&test), isLimited = value.isShared && !isNegated,  // 1 <= x <= 5
-        mayDecide = ifLess != isNegated || (ifEqual != isNegated && constants.empty());
-    if (mayDecide && !isLimited)
+        mayDecide = ifLess != isNegated || (ifEqual != isNegated && !isCompared);
+    if (mayDecide && !isLimited && !treatsMissing)
       NoteMissing(test, value, value.isText && other && !other->isText ? U" + 0" : U"");
     if (value.isText) return IsOrder(test) ? void() : NoteTexts(test, value, constants);
     if (text.HasDates(value)) {
@@ -74,10 +83,14 @@ class ClauseNotes {
   }
 
   void NoteMissing(const Node& test, const Node& value, TextView conversion) {
+    if (notes.size() == kMostNotes) return;
     const Text name = Text(text.Whole(value)) + Text(conversion), isMissing = U"missing(" + name + U')';
-    Add(test, {.sentence = U"# no value in " + name + U": missing values are less than all others.",
-               .rows = isMissing + U" and (" + Text(text.Whole(clause)) + U')',
-               .missing = isMissing});
+    notes.push_back({.sentence = U"# no value in " + name + U": missing values are less than all others.",
+                     .rows = isMissing + U" and (" + Text(text.Whole(clause)) + U')',
+                     .missing = isMissing});
+    const Node& its = text.Located(test);
+    Text& written = certain.try_emplace(&its, text.Whole(its)).first->second;
+    written = U'(' + written + (negated.contains(&its) ? U") or " : U") and not ") + isMissing;
   }
 
   void NoteTexts(const Node& test, const Node& value, const std::vector<TextView>& constants) {
@@ -107,25 +120,27 @@ class ClauseNotes {
     const auto& [first, second, third] = test.arguments;
     const Node* calculated = nullptr;  // whose first operand tells how large the errors may be
     const auto isCalculation = [&](const Node& part) {
-      if (IsSum(part) || IsProduct(part)) calculated = &part;
+      if (IsSum(part) || IsProduct(part) || Is(part, Opcode::AddSkipping)) calculated = &part;
       return calculated != nullptr;
     };
-    if (first->isText || second->isText || text.HasDates(*first) || text.HasDates(*second) ||
-        !(HasPart(*first, isCalculation) || HasPart(*second, isCalculation)))
-      return;
+    if (first->isText || second->isText || text.HasDates(*first) || text.HasDates(*second)) return;
+    const bool isFirst = HasPart(*first, isCalculation);
+    if (!isFirst && !HasPart(*second, isCalculation)) return;
     const Text left(text.Whole(*first)), right(text.Whole(*second)),
         size(text.Whole(IsSum(*calculated) ? *calculated->arguments[0] : *calculated));
     const bool acceptsEqual = AcceptedOrders(test, 0)[1];
-    Add(test, {.sentence = U"Some values differ only by rounding errors. Write round(" + left + U", 0.01).",
+    Add(test, {.sentence = U"Some values differ only by rounding errors. Write round(" +
+                           (isFirst ? left : right) + U", 0.01).",
                .rows = U"0 < abs((" + left + U") - (" + right + U")) < 1e-12 * abs(" + size + U") and (" +
                        Text(text.Whole(test)) + (acceptsEqual ? U") = 0" : U") = 1")});
   }
 
-  // units or price > 3, and in --where units > 3, the shell takes "> 3" for itself
+  // units or price > 3, and in --where units > 3, the shell takes "> 3" for itself. Conditions of programs
+  // are in parentheses.
   void NoteFlag(const Node& flag) {
     const Text name(text.Whole(flag));
     if (!text.ColumnOf(flag) || flag.isText) return;
-    Add(flag, {.sentence = &flag == &clause
+    Add(flag, {.sentence = &flag == &clause && !text.Written().starts_with(U'(')
                                ? ExplainSingleValue(name)
                                : name + U" has other values than 0 and 1, and isn't compared with anything.",
                .rows = U"not missing(" + name + U") and " + name + U" not in (0 1)"});
@@ -134,7 +149,8 @@ class ClauseNotes {
   const AnalyzedText& text;
   const Node& clause;
   std::vector<Note> notes;
-  std::set<const Node*> negated;  // behind an odd number of `not`
+  std::set<const Node*> negated;       // behind an odd number of `not`
+  AnalyzedText::Replacements certain;  // tests that no row meets only because it lacks a value
 };
 
 }  // namespace
@@ -166,11 +182,15 @@ std::vector<ProgramChange> ParsedText::FindChanges() const {
       continue;
     }
     if (!blocks.back()) continue;
+    const Node& source = text.SourceOf(*place.value);
     ProgramChange& change =
-        found.emplace_back(ProgramChange{*blocks.back(), U"1", {NoteOnSum(text, *place.value, nullptr)}});
+        found.emplace_back(ProgramChange{*blocks.back(), U"1", {NoteOnSum(text, source, nullptr)}});
     if (inner && IsTruth(*place.value)) change.condition = *inner;
     const KnownColumn* const column = text.ColumnOf(*place.target);
-    if (!column) continue;
+    if (!column) {  // cheap = price < 3
+      if (text.Source().purpose == Purpose::Update) change.changes = U"0";
+      continue;
+    }
     const Text name = NameLiteral(column->name);
     if (column->isText && !place.value->isText)  // phone = phone + 0
       change.notes.push_back({.sentence = column->name + U" has leading zeros, which numbers lose.",
@@ -178,7 +198,7 @@ std::vector<ProgramChange> ParsedText::FindChanges() const {
     if (column->isText != place.value->isText) continue;
     if (!value.empty()) change.changes = name + U" ~= " + value;
     if (text.IsConstant(*place.value) && !text.HasDates(*place.target))
-      change.notes.push_back(NoteOnNumber(text, *place.target, name, text.Whole(*place.value)));
+      change.notes.push_back(NoteOnNumber(text, *place.target, name, text.Whole(source)));
   }
   return found;
 }

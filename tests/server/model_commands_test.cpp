@@ -592,15 +592,16 @@ TEST_F(ModelCommands, ExplainOffsetsThatAreExposuresInsteadOfLogarithms) {
   }
   Load(lines);
   const std::string fit = "zolt fit t claims = kind --csv 2>&1 --distribution ";
-  for (const std::string distribution :
-       {"poisson", "negative-binomial", "gamma --link log", "poisson --by kind"}) {
+  for (const std::string distribution : {"poisson", "negative-binomial", "poisson --by kind"}) {
     const Answer refused = Run(fit + distribution + " --offset cars");
     EXPECT_EQ(refused.exitCode, 1) << distribution;
     EXPECT_THAT(refused.text, HasSubstr("zolt columns t 'offset = log(cars)'\nThen use --offset offset\n"));
   }
   Run("zolt columns t 'offset = log(cars)'");
   EXPECT_THAT(TextOf(fit + "poisson --offset offset"), HasSubstr("\nIntercept,Intercept,-1.69"));
-  EXPECT_EQ(Run(fit + "poisson --offset share").exitCode, 0);  // isn't an exposure
+  // These aren't exposures, whether there is a maximum or not.
+  EXPECT_EQ(Run(fit + "gamma --link log --offset cars").exitCode, 0);
+  EXPECT_EQ(Run(fit + "poisson --offset share").exitCode, 0);
 }
 
 TEST_F(ModelCommands, ExplainHowToWeighRowsByAPredictor) {

@@ -170,6 +170,9 @@ TEST_F(RowNotes, AreTheSameForAllCommands) {
                         "'2024-06-03'.",
                     grams = "1.250 has decimals. Write thousands without a point.",
                     rate = "All values of rate are much smaller than 5. Write 5% as 0.05.",
+                    missing =
+                        "1 of the selected rows has no value in rate: missing values are less than "
+                        "all others.",
                     seconds = "Times are in seconds: write 7 days as 7 * 86400.";
   const struct {
     std::string clause, note;
@@ -180,6 +183,7 @@ TEST_F(RowNotes, AreTheSameForAllCommands) {
       {"state <> 'open' and id = 3", "", false},
       {"state <> 'open' and state <> 'Open'", "", false},
       {"state in ('open' 'Open')", "", false},
+      {"state not in ('open' '')", "state also has Open.", true},
       {"state <> 'PAID'", "No row has state = 'PAID'. Did you mean paid?", true},
       {"state <> 'pad'", "No row has state = 'pad'. Did you mean paid?", true},
       {"state <> 'opn'", "No row has state = 'opn'. Did you mean Open?", true},
@@ -196,11 +200,12 @@ TEST_F(RowNotes, AreTheSameForAllCommands) {
       {"ends - begins > 8",
        "All values of ends - begins are much larger than 8. Write 8 hours as 8 * 3600 seconds.", true},
       {"ends > begins + 2", seconds, true},
-      {"total <> grams * 0.07", "Some values differ only by rounding errors. Write round(total, 0.01).",
-       true},
+      {"total <> grams * 0.07",
+       "Some values differ only by rounding errors. Write round(grams * 0.07, 0.01).", true},
       {"abs(total - grams * 0.07) > 0.01", "", false},
       {"checked = 0 or checked > 1", "", false},
       {"rate > 0 and rate < 1", "", false},
+      {"rate < 0.2 or rate < total", missing, true},  // either condition selects the row
       {"id and grams > 300", "id has other values than 0 and 1, and isn't compared with anything.", true},
   };
   for (const auto& [clause, note, isRefused] : kClauses) {
@@ -225,6 +230,8 @@ TEST_F(RowNotes, AreTheSameForAllCommands) {
       {"ends = begins + 7 * 3600", ""},
       {"code = code + 1", "code has leading zeros, which numbers lose."},
       {"if state = 'open' then id = 7; else id = 8", "state also has Open.\nNothing was changed."},
+      {"cheap = rate < 0.02; if not cheap then id = 7", missing + "\nt: 3 rows updated."},
+      {"part = 5; rate = part", rate},
       {"rate = rate * 1.1; if rate < 0.08 then rate = 0.08",
        "1 of the selected rows has no value in rate * 1.1: missing values are less than all "
        "others.\nNothing"},
