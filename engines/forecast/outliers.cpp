@@ -106,9 +106,9 @@ std::vector<double> SharesOfUsual(std::span<const double> values, std::size_t se
   std::vector<double> shares(values.size(), kMissing);
   // What can be negative, such as a temperature, has no closures.
   if (std::ranges::any_of(values, [](double value) { return value < 0; })) return shares;
-  // A new level that begins within a cycle isn't a season.
+  // A new level that begins within a cycle isn't a season. But one of only two cycles may mostly be closed.
   std::vector<std::vector<double>> ofSteps(season);
-  const std::size_t length = std::min(season, values.size());
+  const std::size_t length = values.size() < 3 * season ? values.size() : season;
   double ofCycle = kMissing;
   for (std::size_t i = 0; i < values.size(); ++i) {
     if (i % season == 0) ofCycle = UsualOf(values.subspan(std::min(i, values.size() - length), length));

@@ -210,8 +210,9 @@ TEST(ForecastTest, ClosuresHardlyMatter) {
   const struct {
     std::size_t season, size, length;
     std::vector<std::size_t> begins;
-  } kCases[] = {{12, 60, 2, {15}},  {12, 36, 6, {20}},        {12, 60, 3, {15, 22}}, {12, 60, 2, {57}},
-                {7, 100, 14, {40}}, {12, 30, 3, {6, 18, 30}}, {12, 36, 3, {0}},      {7, 300, 13, {286}}};
+  } kCases[] = {{12, 60, 2, {15}}, {12, 36, 6, {20}},   {12, 60, 3, {15, 22}},
+                {12, 60, 2, {57}}, {7, 100, 14, {40}},  {12, 30, 3, {6, 18, 30}},
+                {12, 36, 3, {0}},  {7, 300, 13, {286}}, {12, 28, 7, {12}}};
   for (const auto& [season, size, length, begins] : kCases) {
     for (const double share : {0.0, 0.2}) {
       std::vector<double> visits;
