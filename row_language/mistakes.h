@@ -60,11 +60,11 @@ struct Note {
   std::vector<Text> texts{};
 };
 
-// An assignment of a program. Both clauses may be 1, for all rows.
+// An assignment of a program. Both clauses are 1 for all rows, also if these aren't known.
 struct ProgramChange {
-  Text condition;           // a clause for the rows in which it runs
-  Text changes;             // a clause for those in which it changes a column then
-  std::vector<Note> notes;  // on its value, if there are such rows in the table
+  Text condition = U"1";      // a clause for the rows in which it runs
+  Text changes = U"1";        // a clause for those in which it changes a column then
+  std::vector<Note> notes{};  // on its value, if there are such rows in the table
 };
 
 // The position of a literal that may be a date, because it meets a date column or a value that was computed
@@ -99,7 +99,7 @@ class ParsedText {
   // the error more precisely.
   std::optional<Text> FindMistake() const;
   std::vector<Note> FindNotes() const;             // on a condition
-  std::vector<ProgramChange> FindChanges() const;  // if their conditions don't depend on changed columns
+  std::vector<ProgramChange> FindChanges() const;  // that a program makes
   std::vector<DatePosition> FindDates() const;     // in the order of the text
   // Whether it uses this variable of the server, such as __first_in_partition, and not a column of that name.
   bool UsesAutomatic(TextView variable) const;

@@ -486,7 +486,7 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
     CheckClause(command, *rows);
     const ParsedText written = ReadInput(server, rows->table, rows->program, Purpose::Update);
     const Text read = CheckInput(written);
-    PrintNotes(server, rows->Selected(), written, !rows->force);
+    PrintNotes(server, rows->Selected(), written, rows->force ? nullptr : &written);
     const std::int64_t count = UpdateRows(server, rows->Selected(), read);
     PrintCount(rows->table, count, "updated");
   });

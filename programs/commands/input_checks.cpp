@@ -224,10 +224,12 @@ void CheckArguments(const ServerAddress& server, CLI::App& command) {
     const ParsedText written = ReadInput(server, table.front(), clause.front(), Purpose::Clause, {}, sources);
     const Text read = CheckInput(written);
     Replace(*command.get_option("--where"), {Encode(read)});
-    const bool isUpdate = action == "update" && WordsOf(command, "--force").empty();
+    std::optional<ParsedText> update;
+    if (action == "update" && WordsOf(command, "--force").empty())
+      update = ReadInput(server, table.front(), WordsOf(command, "program").front(), Purpose::Update);
     for (const std::string& source : sources) PrintNotes(server, {source, read}, written);
     if (sources.empty() && action != "restore-rows")
-      PrintNotes(server, {table.front(), read}, written, isUpdate);
+      PrintNotes(server, {table.front(), read}, written, update ? &*update : nullptr);
   }
   if (std::ranges::any_of(by, [](const std::string& group) { return group.find(':') != group.npos; })) {
     const DateColumns known(server, table.front());

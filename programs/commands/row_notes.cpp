@@ -168,17 +168,20 @@ class NotePrinter {
 }  // namespace
 
 void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written,
-                bool isUpdate) try {
-  NotePrinter printer(server, written, isUpdate);
-  printer.Print(written, {rows.table}, rows);
+                const ParsedText* update) try {
+  NotePrinter printer(server, written, update != nullptr);
+  const auto rowsOf = [](const ProgramChange& each) { return each.condition + U" and " + each.changes; };
+  Text all = update ? U"0" : U"1";
+  for (const ProgramChange& each : update ? update->FindChanges() : std::vector<ProgramChange>())
+    all += U" or " + rowsOf(each);
+  printer.Print(written, {rows.table}, Among(rows, ParseClause(written, all)));
   for (const ProgramChange& each : written.FindChanges()) {
-    const Text both = each.condition + U" and " + each.changes;
-    const Selection changed = Among(rows, ParseClause(written, both));
+    const Selection changed = Among(rows, ParseClause(written, rowsOf(each)));
     for (const Note& note : each.notes) printer.Print(note, {rows.table}, changed, U"1");
     printer.Print(ParseClause(written, each.condition), rows, changed);
   }
 } catch (const RequestFailed&) {  // commands that only read work without notes
-  if (isUpdate) throw;
+  if (update) throw;
 }
 
 void PrintNotes(const ServerAddress& server, const std::string& table, const std::string& where) {

@@ -164,12 +164,15 @@ std::vector<Note> ParsedText::FindNotes() const {
 
 std::vector<ProgramChange> ParsedText::FindChanges() const {
   const AnalyzedText& text = *analysis;
-  if (!text.Compiles() || !text.IsNew()) return {};
+  if (!text.Compiles() || !text.IsNew()) return {ProgramChange()};
   std::vector<ProgramChange> found;
   // The conditions of each block. Nothing if they don't only depend on the columns.
   std::vector<std::optional<Text>> blocks{U"1"};
   for (const SourcePlace& place : text.Parsed().places) {
-    if (found.size() >= kMostNotes) break;
+    if (found.size() >= kMostNotes) {
+      found.emplace_back();
+      break;
+    }
     const Text value = place.value ? text.InClauses(*place.value) : Text();
     std::optional<Text> inner = blocks.back();
     if (inner && !value.empty())
@@ -181,24 +184,25 @@ std::vector<ProgramChange> ParsedText::FindChanges() const {
       if (place.kind != SourcePlace::BranchEnd) blocks.push_back(std::move(inner));
       continue;
     }
-    if (!blocks.back()) continue;
-    const Node& source = text.SourceOf(*place.value);
-    ProgramChange& change =
-        found.emplace_back(ProgramChange{*blocks.back(), U"1", {NoteOnSum(text, source, nullptr)}});
-    if (inner && IsTruth(*place.value)) change.condition = *inner;
-    const KnownColumn* const column = text.ColumnOf(*place.target);
-    if (!column) {  // cheap = price < 3
-      if (text.Source().purpose == Purpose::Update) change.changes = U"0";
+    if (!blocks.back()) {
+      found.emplace_back();
       continue;
     }
-    const Text name = NameLiteral(column->name);
-    if (column->isText && !place.value->isText)  // phone = phone + 0
+    const Node& source = text.SourceOf(*place.value);
+    const KnownColumn* const column = text.ColumnOf(*place.target);
+    ProgramChange change{.condition = *blocks.back(), .notes = {NoteOnSum(text, source, nullptr)}};
+    if (!column && text.Source().purpose == Purpose::Update) change.changes = U"0";  // cheap = price < 3
+    if (column && column->isText == place.value->isText) {
+      const Text name = NameLiteral(column->name);
+      if (!value.empty()) change.changes = name + U" ~= " + value;
+      if (text.IsConstant(*place.value) && !text.HasDates(*place.target))
+        change.notes.push_back(NoteOnNumber(text, *place.target, name, text.Whole(source)));
+    } else if (column && column->isText) {  // phone = phone + 0
       change.notes.push_back({.sentence = column->name + U" has leading zeros, which numbers lose.",
-                              .rows = U"'00' <= " + name + U" < '0:'"});
-    if (column->isText != place.value->isText) continue;
-    if (!value.empty()) change.changes = name + U" ~= " + value;
-    if (text.IsConstant(*place.value) && !text.HasDates(*place.target))
-      change.notes.push_back(NoteOnNumber(text, *place.target, name, text.Whole(source)));
+                              .rows = U"'00' <= " + NameLiteral(column->name) + U" < '0:'"});
+    }
+    if (inner && IsTruth(*place.value)) found.push_back({*inner, change.changes});
+    found.push_back(std::move(change));
   }
   return found;
 }

@@ -705,7 +705,7 @@ TEST(Mistakes, ConditionsOfProgramsAreClauses) {
       {U"if missing(price) then return; if price < 3 then units = 1",
        U"not (missing(price)) and (price < 3); "},
       {U"half = price / 2; if half < 3 then cheap = units < half",
-       U"((price / 2) < 3) and (units < (price / 2)); "},
+       U"((price / 2) < 3) and (units < (price / 2)); ((price / 2) < 3); "},
       {U"price = price * 2; if price < 3 then units = 1", U"((price * 2) < 3); "},
       {U"price = region + 0; if price < 3 then units = 1", U"((region + 0) < 3); "},
       {U"price = region; if price < 3 then units = 1", U""},  // a text that becomes a number

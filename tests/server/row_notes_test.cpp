@@ -123,6 +123,8 @@ TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
       {"\"if region = 'east' then id = 8; else id = 9\"", false},
       {"\"if region <> 'east' then id = 8\"", false},
       {"'if price < 3 then price = .5'", false},
+      {"'price = price * 2' --where 'price < 3'", true},  // as before in the row without a price
+      {"'price = price * 2; id = 9' --where 'price < 3'", false},
       {"'if price < 3 then id = 8; if id = 9 then price = .'", false},
       {"'array a{2} price units; do i = 1 to 2; if a{i} = 4 then a{i} = .; end'", true},
       {"'old = units; units = price; price = old'", true},
