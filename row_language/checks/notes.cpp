@@ -39,9 +39,9 @@ class ClauseNotes {
       if (second) NoteRounding(node);
     }
     NoteFlag(clause);
-    const bool isSingle = certain.contains(&clause);
+    const Text decided = certain.contains(&clause) ? Text() : DecidedBy(certain);
     for (Note& note : notes) {
-      if (!note.missing.empty() && !isSingle) note.decided = DecidedBy(certain);
+      if (!note.missing.empty()) note.decided = decided;
     }
     return std::move(notes);
   }
