@@ -262,7 +262,6 @@ void StatementParser::ParseAssignment() {
   if (!isSum && !lexer.Current().Is("=")) expressions.Fail("expected \"=\"");
   lexer.Next();
   Node* value = expressions.ParseAssigned();
-  if (program.findsPlaces) program.places.push_back({SourcePlace::Assignment, value, true, target});
   if (isSum) {
     // A sum statement (total + x) starts at 0 and skips missing values.
     const auto sum = [](Symbol& symbol) {
@@ -277,6 +276,7 @@ void StatementParser::ParseAssignment() {
     Node* old = tree.Add(Opcode::OrZero, target);
     value = tree.Add(Opcode::Add, old, tree.Add(Opcode::OrZero, value));
   }
+  if (program.findsPlaces) program.places.push_back({SourcePlace::Assignment, value, true, target});
   const bool mayBeOutside = target->kind == Node::Element && target->arguments[0];
   mayFail |= mayBeOutside;
   Statement& assignment = Add(Statement::Assign, mayBeOutside ? failureLabel : kNone);

@@ -191,7 +191,8 @@ std::vector<ProgramChange> ParsedText::FindChanges() const {
     const Node& source = text.SourceOf(*place.value);
     const KnownColumn* const column = text.ColumnOf(*place.target);
     ProgramChange change{.condition = *blocks.back(), .notes = {NoteOnSum(text, source, nullptr)}};
-    if (!column && text.Source().purpose == Purpose::Update) change.changes = U"0";  // cheap = price < 3
+    const bool isVariable = place.target->kind == Node::Variable && !place.target->symbol->isInput;
+    if (isVariable && text.Source().purpose == Purpose::Update) change.changes = U"0";  // cheap = price < 3
     if (column && column->isText == place.value->isText) {
       const Text name = NameLiteral(column->name);
       if (!value.empty()) change.changes = name + U" ~= " + value;

@@ -282,6 +282,9 @@ TEST(Mistakes, InLogicAreExplained) {
   TestMistakes(kClauses, Purpose::Clause);
   EXPECT_EQ(LastMistake(U"region = 'East' or 'West' or 'North'", Purpose::Clause), U"");
   const MistakeCase kPrograms[] = {
+      {U"if price > 3 then size = 1; if units > 3 then size = 2; else size = 3",
+       U"size = 1 has no effect, because the next \"if\" changes all rows. Write \"else if\" there."},
+      {U"if price > 3 then size = 1; if units > 3 then size + 2; else size + 3", U""},
       {U"it = region; if it then ok = 1", U"it is a text, not a condition. Write for example: it = 'yes'"},
       {U"do while (region); region = ''; end",
        U"region is a text, not a condition. Write for example: region = 'yes'"},

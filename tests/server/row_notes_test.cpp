@@ -14,8 +14,8 @@ class RowNotes : public ClientProgram {
  protected:
   RowNotes() {
     Run("printf "
-        "'id,region,price,units,rank,day\n1,East,2,6,1,2024-01-01\n2,,4,1,DNF,2024-01-03\n3,East,,6,3,\n"
-        "4,West,2,,2,2024-02-01\n5,West,4,0,DNF,2024-01-02\n' > " +
+        "'id,region,price,units,rank,day,empty\n1,East,2,6,1,2024-01-01,\n2,,4,1,DNF,2024-01-03,\n"
+        "3,East,,6,3,,\n4,West,2,,2,2024-02-01,\n5,West,4,0,DNF,2024-01-02,\n' > " +
         file + "; zolt load " + file + " t");
   }
 
@@ -125,6 +125,9 @@ TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
       {"'if price < 3 then price = .5'", false},
       {"'price = price * 2' --where 'price < 3'", true},  // as before in the row without a price
       {"'price = price * 2; id = 9' --where 'price < 3'", false},
+      {"'empty = 9' --where 'price < 3'", false},
+      {"'units + 6' --where 'price < 3'", false},
+      {"'array a{2} units id; do i = 1 to 2; a{i} = 9; end' --where 'price < 3'", false},
       {"'if price < 3 then id = 8; if id = 9 then price = .'", false},
       {"'array a{2} price units; do i = 1 to 2; if a{i} = 4 then a{i} = .; end'", true},
       {"'old = units; units = price; price = old'", true},
