@@ -100,6 +100,11 @@ Status ClientLink::Read(std::span<std::byte> target) {
   return {};
 }
 
+Status ClientLink::ReadFromGeneral(std::span<std::byte> target) {
+  const Status status = Agree({}, target);
+  return status.Ok() ? status : Fail(status);
+}
+
 bool ClientLink::WaitForInput(Milliseconds limit) {
   if (!socket || Flush().Failed()) return true;  // the next read reports the failure
   const ClientWait silence(*this);

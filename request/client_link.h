@@ -142,6 +142,8 @@ class ClientLink {
   requires std::is_trivially_copyable_v<Record> Status Read(Record& record) {
     return Read(std::as_writable_bytes(std::span(&record, 1)));
   }
+  // For a Captain: returns what the General reads, and reads nothing from a connection of its own.
+  Status ReadFromGeneral(std::span<std::byte> target);
   // Reads `count` elements into a text or a vector. Characters that don't exist are replaced.
   template <typename Container>
   Status Read(Container& target, std::int64_t count);

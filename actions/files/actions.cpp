@@ -28,9 +28,9 @@ std::span<const Action> Actions() {
       {.code = action::exportTable,
        .name = "ExportTable",
        .run = ExportTable,
-       .reply = FromAll,
+       .reply = RowsFromAll,
        .needsGrid = true},
-      {.code = action::importTable, .run = ImportTable, .use = TableUse::Upload, .reply = FromAll},
+      {.code = action::importTable, .run = ImportTable, .use = TableUse::Upload, .reply = RowsFromAll},
   };
   return kActions;
 }

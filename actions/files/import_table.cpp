@@ -10,6 +10,7 @@
 #include "request/flags.h"
 #include "request/formulas.h"
 #include "request/replace.h"
+#include "request/reply.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
 #include "request/wire.h"
@@ -190,7 +191,7 @@ Status Fill(RequestContext& ccx, ServerTable& table) {
 Status ImportTable(RequestContext& ccx) {
   const bool isComplete = ccx.instance.role == Role::Soloist || ccx.client.IsReadByAll();
   if (!isComplete || ccx.header.subAction != transfer::known) return ZOLT_E_INVALID_OPTION;
-  ccx.client.Write(std::int32_t{0});
+  WriteStatus(ccx, {});
 
   TableList::Reservation name;
   RETURN_IF_FAILED(ReserveOrReplace(ccx, ccx.header.TableName(), name));

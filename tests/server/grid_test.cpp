@@ -9,6 +9,7 @@
 #include <set>
 #include <thread>
 
+#include "actions/files/wire.h"
 #include "actions/rows/wire.h"
 #include "client/administration.h"
 #include "client/changes.h"
@@ -516,6 +517,45 @@ TEST_F(GridTablesTest, DisconnectsAClientWhoseWorkerHasFailed) {
   EXPECT_THROW(client.general.Read<std::int32_t>(), ConnectionLost);
   // Before the refusal come the status that started the upload and three keys without a name.
   EXPECT_THAT(DirectClient::ReadAll(*client.captains[1]), AllOf(SizeIs(1 + 3 * 3 + 1), Contains(refusal)));
+}
+
+// A client that connects to the worker processes to export or import a table exchanges only rows with them,
+// and reads their statuses while it sends rows.
+TEST_F(GridTablesTest, ExchangesOnlyRowsWithClientsThatExportAndImport) {
+  constexpr std::size_t kRows = 3;  // on each worker process
+  RowLayout layout;
+  layout.AddNumVar(U"x");
+  TableUpload upload(address, "ROWS", *layout.Columns(), {.recordLength = 8});
+  for (std::size_t row = 0; row < kRows * kWorkers; ++row) upload.Send(RowWriter(layout).Add(1.0).Take());
+  upload.Finish();
+
+  const auto ask = [&](std::int32_t action, const char* table) {
+    QJPLIM_ACTION header = MakeHeader(action, table);
+    header.subAction = transfer::known;
+    return header;
+  };
+  DirectClient source(address, ask(action::exportTable, "ROWS"));
+  source.general.Authenticate();
+  source.WriteToAllProcesses(std::int32_t{0});
+  const auto head = source.general.Read<ExportHeader>();
+  for (const auto& captain : source.captains) (void)DirectClient::Read<ExportHeader>(*captain);
+  source.WriteToAllProcesses(std::int32_t{0});
+
+  DirectClient copy(address, ask(action::importTable, "COPY"));
+  copy.general.Authenticate();
+  copy.WriteToAllProcesses(std::int32_t{0});
+  copy.WriteToAllProcesses(head);
+  for (std::size_t rank = 0; rank < kWorkers; ++rank) {
+    const std::vector<std::int32_t> words = DirectClient::ReadAll(*source.captains[rank]);
+    const std::size_t rowsBegin = words.size() - 2 * (1 + kRows + 1);  // their length, and the end
+    for (const std::int32_t word : words) DirectClient::Write(*copy.captains[rank], word);
+    if (rank > 0) continue;
+    for (const std::int32_t word : std::span(words).first(rowsBegin)) copy.general.Write(word);
+    copy.general.Write(std::int64_t{0});
+  }
+  for (const auto& captain : copy.captains)
+    EXPECT_THAT(DirectClient::ReadAll(*captain), ElementsAre(0, 0, 0));
+  EXPECT_EQ(Tables(0).size(), 2);
 }
 
 // All processes send the results of some actions, the General alone those of others.
