@@ -100,6 +100,14 @@ Status ClientLink::Read(std::span<std::byte> target) {
   return {};
 }
 
+Status ClientLink::ReadConsent(Status refusal) {
+  std::int32_t answer = 0;
+  Status mine = ReadHere(std::as_writable_bytes(std::span(&answer, 1)));
+  if (mine.Ok() && answer != 0) mine = refusal;
+  const Status status = Agree(mine, {});
+  return status.Ok() ? status : Fail(status);
+}
+
 Status ClientLink::ReadFromGeneral(std::span<std::byte> target) {
   const Status status = Agree({}, target);
   return status.Ok() ? status : Fail(status);

@@ -142,6 +142,9 @@ class ClientLink {
   requires std::is_trivially_copyable_v<Record> Status Read(Record& record) {
     return Read(std::as_writable_bytes(std::span(&record, 1)));
   }
+  // Reads whether the client continues: it sends 0, on each connection if it is connected to all processes.
+  // Otherwise the request fails with `refusal`.
+  Status ReadConsent(Status refusal);
   // For a Captain: returns what the General reads, and reads nothing from a connection of its own.
   Status ReadFromGeneral(std::span<std::byte> target);
   // Reads `count` elements into a text or a vector. Characters that don't exist are replaced.

@@ -95,9 +95,8 @@ Status OfferKeys(RequestContext& ccx, const ServerTable& table) {
 
 Status HandOverKeys(RequestContext& ccx, ServerTable& table) {
   RETURN_IF_FAILED(OfferKeys(ccx, table));
-  std::int32_t answer;
-  RETURN_IF_FAILED(ccx.client.Read(answer));
-  return answer == 0 ? SettleKeys(ccx, table) : ZOLT_E_KEY_FILES;
+  RETURN_IF_FAILED(ccx.client.ReadConsent(ZOLT_E_KEY_FILES));
+  return SettleKeys(ccx, table);
 }
 
 Status PublishKeys(RequestContext& ccx, ServerTable& table) {

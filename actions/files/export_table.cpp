@@ -142,18 +142,12 @@ Status CheckColumns(RequestContext& ccx) {
   return {};
 }
 
-Status ReadResult(ClientLink& client) {
-  std::int32_t result = 0;
-  const Status status = client.Read(result);
-  return status.Ok() && result == 0 ? Status() : ZOLT_E_STOPPED_BY_CLIENT;
-}
-
 }  // namespace
 
 Status ExportTable(RequestContext& ccx) {
   RETURN_IF_FAILED(CheckClientOf(ccx));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckColumns(ccx); }));
-  RETURN_IF_FAILED(ReadResult(ccx.client));
+  RETURN_IF_FAILED(ccx.client.ReadConsent(ZOLT_E_STOPPED_BY_CLIENT));
   SentTable description;
   ExportHeader header;
   VisibleTable visible = ccx.visible;
@@ -171,7 +165,7 @@ Status ExportTable(RequestContext& ccx) {
   const std::int64_t largest = ccx.Grid().Maximum(header.largestBlock);
   if (ccx.instance.TalksToClients() && ccx.header.actionCount == 0) header.largestBlock = largest;
   ccx.client.Write(header);
-  RETURN_IF_FAILED(ReadResult(ccx.client));
+  RETURN_IF_FAILED(ccx.client.ReadConsent(ZOLT_E_STOPPED_BY_CLIENT));
   Send(ccx, description);
   if (withTurns && ccx.instance.TalksToClients()) {
     ccx.client.Write(std::ssize(turns));

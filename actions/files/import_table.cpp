@@ -162,9 +162,7 @@ Status Fill(RequestContext& ccx, ServerTable& table) {
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return ccx.instance.TalksToClients() ? OfferKeys(ccx, table) : Status(); }));
   ccx.client.Write(std::int32_t{0});
-  std::int32_t clientStatus = 0;
-  const Status readStatus = ccx.client.Read(clientStatus);
-  if (readStatus.Failed() || clientStatus != 0) return ZOLT_E_STOPPED_BY_CLIENT;
+  RETURN_IF_FAILED(ccx.client.ReadConsent(ZOLT_E_STOPPED_BY_CLIENT));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return SettleKeys(ccx, table); }));
 
   ReceivedTable description;

@@ -126,9 +126,7 @@ Status SendKeys(RequestContext& ccx, StoredRecommender& old, StoredRecommender* 
   // Other clients store all keys. They can neither read nor replace the owner's file of the third one.
   if (needsKeys) (void)RemovePath(KeyOf(old.identity.keys, TableRight::Execute).name);
   WriteKeys(ccx.client, needsKeys ? old.identity : ServerTable());
-  std::int32_t result;
-  RETURN_IF_FAILED(ccx.client.Read(result));
-  return result == 0 ? Status() : ZOLT_E_KEY_FILES;
+  return ccx.client.ReadConsent(ZOLT_E_KEY_FILES);
 }
 
 // Returns an error if another request has dropped or changed the old one meanwhile.

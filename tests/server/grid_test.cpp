@@ -498,6 +498,19 @@ TEST_F(GridTablesTest, AsksForFurtherGrantsOnce) {
   }
 }
 
+TEST_F(GridTablesTest, LetsAClientRefuseKeysAtAnyProcess) {
+  DirectClient client(address, MakeHeader(action::addTable, "ROWS"));
+  client.general.Authenticate();
+  client.general.Write(std::int32_t{0});
+  for (const auto& captain : client.captains)
+    DirectClient::Write(*captain, std::int32_t{captain == client.captains[1]});
+  for (int right = 0; right < 3; ++right) {
+    (void)client.general.Read<Text>(client.general.Read<std::int32_t>());
+    (void)client.general.Read<std::uint64_t>();
+  }
+  EXPECT_EQ(client.general.ReadStatus().status, ZOLT_E_KEY_FILES);
+}
+
 // A client that wrote to one process after the other would never reach the last one, and the test would never
 // end.
 TEST_F(GridTablesTest, DisconnectsAClientWhoseWorkerHasFailed) {
