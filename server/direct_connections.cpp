@@ -7,6 +7,7 @@
 #include <array>
 #include <cstring>
 
+#include "host/api/descriptors.h"
 #include "request/flags.h"
 #include "request/wire.h"
 #include "runtime/process/agree.h"
@@ -17,6 +18,12 @@ namespace {
 
 constexpr Milliseconds kConnectPatience{30'000};
 constexpr Milliseconds kLook{100};  // interval for checking the client
+
+// What the General knows of a client.
+struct Origin {
+  std::string addresses;  // see AddressesOf
+  uid_t user;             // -1 if unknown
+};
 
 // All addresses of a client, separated by blanks. For a client on this machine: those of the machine.
 std::string AddressesOf(const std::string& client) {
@@ -39,21 +46,24 @@ std::string AddressesOf(const std::string& client) {
   return addresses;
 }
 
-// Older clients have no token and are recognized by their address.
-std::unique_ptr<QJSocket> AcceptFrom(QJListener& listener, const std::string& addresses) {
+// Other clients have no token and are recognized by their address, and by their user if the system tells it.
+std::unique_ptr<QJSocket> AcceptFrom(QJListener& listener, const Origin& origin) {
+  constexpr auto kUnknown = static_cast<uid_t>(-1);
   std::unique_ptr<QJSocket> client = listener.Accept(kLook);
-  const bool isOurs = client && addresses.find(' ' + client->PeerAddress() + ' ') != std::string::npos;
-  return isOurs ? std::move(client) : nullptr;
+  if (!client || origin.addresses.find(' ' + client->PeerAddress() + ' ') == std::string::npos)
+    return nullptr;
+  const uid_t user = origin.user == kUnknown ? kUnknown : PeerUser(*client);
+  return user == kUnknown || user == origin.user ? std::move(client) : nullptr;
 }
 
 // Accepts the client of the request. Other programs that connect to the port are rejected.
-Status AcceptClient(const RequestContext& ccx, QJListener& listener, const std::string& addresses,
+Status AcceptClient(const RequestContext& ccx, QJListener& listener, const Origin& origin,
                     std::shared_ptr<QJSocket>& client) {
   const bool hasToken = ccx.header.flags2 & flag2::processesAskForToken;
   SecretListener secretListener(listener, std::as_bytes(std::span(&ccx.header.value1, 1)));
   const auto end = std::chrono::steady_clock::now() + kConnectPatience;
   while (!ccx.client.IsAbandoned() && std::chrono::steady_clock::now() < end) {
-    client = hasToken ? secretListener.AcceptExpected(kLook) : AcceptFrom(listener, addresses);
+    client = hasToken ? secretListener.AcceptExpected(kLook) : AcceptFrom(listener, origin);
     if (client) return {};
   }
   return ZOLT_E_CLIENT_IO;
@@ -77,12 +87,13 @@ Status ConnectCaptains(RequestContext& ccx) {
   ccx.client.Write(general);
   ccx.client.Write(std::as_bytes(std::span(ports)));
 
-  std::string addresses = isCaptain ? "" : AddressesOf(ccx.client.PeerAddress());
-  BroadcastWhole(grid, general, addresses);
+  Origin origin{isCaptain ? "" : AddressesOf(ccx.client.PeerAddress()), ccx.client.User()};
+  BroadcastWhole(grid, general, origin.addresses);
+  grid.Broadcast(origin.user, general);
   std::shared_ptr<QJSocket> own;
   const ClientLink::ClientWait silence(ccx.client);
-  const Status status = Agreed(
-      ccx, [&] { return isCaptain ? AcceptClient(ccx, *listener, addresses, own) : ccx.client.Flush(); });
+  const Status status =
+      Agreed(ccx, [&] { return isCaptain ? AcceptClient(ccx, *listener, origin, own) : ccx.client.Flush(); });
   ccx.client.Connect(std::move(own));
   return status;
 }

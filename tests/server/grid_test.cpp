@@ -25,6 +25,7 @@
 #include "runtime/varlist/blob.h"
 #include "tables/columns/row_layout.h"
 #include "tests/await.h"
+#include "tests/other_user.h"
 #include "tests/server/concurrent_clients.h"
 #include "tests/server/grid_fixture.h"
 
@@ -713,6 +714,24 @@ TEST_F(GridTablesTest, HasTheSameColumnsInAllProcesses) {
   AskRemoveColumn(address, "rows", U"twice");
   expectColumns(1);
   EXPECT_EQ(AskNumRows(address, {"rows", U"x < 10"}), 10);
+}
+
+// Another user of the machine would get rows of the client.
+TEST_F(GridTablesTest, LetsOnlyTheUserOfARequestConnectToItsWorkers) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can act as another user.";
+  QJPLIM_ACTION header = MakeHeader(action::numRows, "NONE");
+  header.flags &= ~flag::readByGeneral;
+  Connection asking(address);
+  asking.Write(header);
+  std::vector<std::unique_ptr<QJSocket>> strangers, clients;
+  for (const std::int32_t port : asking.ReadPorts()) {
+    if (port == 0) continue;
+    const auto connect = [&] { return QJSocket::Connect(address.host, static_cast<std::uint16_t>(port)); };
+    StartAsUser(kOtherUser, [&] { strangers.push_back(connect()); }).join();
+    clients.push_back(connect());
+  }
+  EXPECT_EQ(asking.ReadStatus().status, ZOLT_E_TABLE_NOT_FOUND);
+  for (const auto& client : clients) EXPECT_EQ(DirectClient::Read<Status>(*client), ZOLT_E_TABLE_NOT_FOUND);
 }
 
 // Waiting a second for each silent client would take longer than this client waits.
