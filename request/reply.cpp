@@ -35,7 +35,9 @@ void WriteStatus(RequestContext& ccx, Status status) {
   if (!SendsStatus(ccx)) return;
   if (status.Ok() || !ccx.explainsFailure) return ccx.client.Write(status.Code());
 
-  const auto lines = ccx.header.flags & flag::noJournal ? std::vector<JournalLine>() : ccx.journal->Lines();
+  // The client reads the message from the General.
+  const bool isExplained = ccx.instance.TalksToClients() && !(ccx.header.flags & flag::noJournal);
+  const auto lines = isExplained ? ccx.journal->Lines() : std::vector<JournalLine>();
   ccx.client.Write(status.Code());
   if (lines.empty()) return ccx.client.Write(std::int32_t{0});
   const JournalLine& first = lines.front();

@@ -595,7 +595,8 @@ TEST_F(GridTablesTest, SendsResultsToClientsThatConnectToTheWorkers) {
 
   DirectClient unknown(address, MakeHeader(99));
   EXPECT_EQ(unknown.general.ReadStatus().status, ZOLT_E_ACTION_NOT_APPLICABLE);
-  EXPECT_EQ(DirectClient::Read<Status>(*unknown.captains[0]), ZOLT_E_ACTION_NOT_APPLICABLE);
+  const auto refusal = static_cast<std::int32_t>(ZOLT_E_ACTION_NOT_APPLICABLE.Code());
+  EXPECT_THAT(DirectClient::ReadAll(*unknown.captains[0]), ElementsAre(refusal, 0));  // without a message
 
   QJPLIM_ACTION header = MakeHeader(action::serverInfo);
   header.whereLength = 1;  // else the General doesn't involve the worker processes
