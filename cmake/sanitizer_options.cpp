@@ -13,8 +13,8 @@ extern "C" __attribute__((visibility("default"))) const char* __tsan_default_opt
   return "report_signal_unsafe=0:";  // faults are converted to exceptions, which allocate
 }
 
-// The thread sanitizer of GCC 12 doesn't know that this function locks the mutex and would report false races, so
-// it is replaced by one that the sanitizer knows.
+// The thread sanitizer of GCC 12 doesn't know that this function locks the mutex and would report false
+// races, so it is replaced by one that the sanitizer knows.
 extern "C" __attribute__((visibility("default"))) int pthread_mutex_clocklock(
     pthread_mutex_t* mutex, clockid_t clock, const timespec* until) noexcept {
   constexpr long kSecond = 1'000'000'000;

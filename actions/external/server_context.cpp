@@ -15,10 +15,10 @@ struct ModuleStates final : InstanceData, ModuleState {
 ModuleContext::RequestInfo Describe(RequestContext& ccx, const ExternalQuery& requested) {
   const ServerTable& table = *ccx.visible.table;
   ModuleContext::RequestInfo query{.argument = requested.options,
-                                     .tableName = table.wideName,
-                                     .encoding = table.encoding,
-                                     .session = &ccx.instance.transcoder,
-                                     .locale = ccx.body.locale.value_or(ccx.instance.locale)};
+                                   .tableName = table.wideName,
+                                   .encoding = table.encoding,
+                                   .session = &ccx.instance.transcoder,
+                                   .locale = ccx.body.locale.value_or(ccx.instance.locale)};
   for (const qjVar* column : requested.columns) query.columns.push_back(ToExtColumn(*column));
   requested.form.Place(query.columns);
   for (const TextView catalog : FormatCatalogs(ccx)) query.formatCatalogs.emplace_back(catalog);

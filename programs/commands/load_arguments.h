@@ -25,7 +25,7 @@ struct LoadArguments : TableRows, FileFormat {
   bool compress = false, withLevels = false;
 
   LoadOptions Options() const;
-  std::string TableName(const std::string& file) const;        // by default the name of the file
+  std::string TableName(const std::string& file) const;  // by default the name of the file
 };
 void AddLoadArguments(CLI::App& command, LoadArguments& table);
 // Reports how ambiguous and missing values were read.

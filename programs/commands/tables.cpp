@@ -158,8 +158,7 @@ void AddLoad(CLI::App& command, const ServerAddress& server) {
       throw InvalidCommand("--password requires a file that was saved with --on-server.");
     }
     const std::string table = arguments->TableName(arguments->path);
-    if (!IsExported(arguments->path))
-      return Load(server, arguments->path, table, arguments->Options());
+    if (!IsExported(arguments->path)) return Load(server, arguments->path, table, arguments->Options());
     CheckOptions(*arguments, table);
     NewTableNames::Check(server, {table});
     WithRoomForBoth(server, table,
