@@ -24,8 +24,7 @@ struct CurveRequest : QJPLIM_PSPLINE_PARMS {
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_PSPLINE_PARMS>(*this);
-    list.Check(boundCount <= kMostPoints && points <= kMostPoints && splines <= kMostSplines &&
-               maxIterations <= kMostSteps);
+    list.Check(boundCount <= kMostPoints && points <= kMostPoints && splines <= kMostSplines);
     list.NumericColumns(columns, varNameChars, varNameCount);
     list.Item("DiffOrder=", diffOrder);
     list.Item("Order=", order);
@@ -44,6 +43,7 @@ struct CurveRequest : QJPLIM_PSPLINE_PARMS {
     if (order < 1 || order > SplineBasis::kHighestDegree) order = 2;
     if (diffOrder < 1) diffOrder = order - 1;
     if (maxIterations < 1) maxIterations = 15;
+    maxIterations = std::min(maxIterations, kMostSteps);  // clients may send the highest number for no limit
     choose(tolerance, 0.01);
     choose(flatTolerance, 1e-6);
     choose(stepGrowth, 100);

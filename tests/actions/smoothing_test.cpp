@@ -179,7 +179,7 @@ TEST_P(SmoothingTest, ConvergesToTheRegressionLineForFewPoints) {
   SmoothingRequest query{.columns = {U"y", U"x"}};
   query.parameters.order = 3;
   query.parameters.flatTolerance = 1e-14;
-  query.parameters.maxIterations = 60;
+  query.parameters.maxIterations = std::numeric_limits<std::int32_t>::max();  // no limit
   const SmoothedPair curve = AskSmoothCurves(address, {"T"}, query)[0];
   for (std::size_t i = 0; i < curve.x.size(); ++i) EXPECT_NEAR(curve.y[i], (8 + 11 * curve.x[i]) / 6, 0.01);
 }
