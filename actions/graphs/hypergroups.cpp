@@ -254,6 +254,7 @@ Status Compute(RequestContext& ccx, const HypergroupQuery& query, GraphTables& r
 
   std::vector<const qjVar*> known = columns.vertices;
   std::ranges::copy(columns.carriedColumns, std::back_inserter(known));
+  if (!IsOurClient(ccx)) known.clear();  // others read _HypGrp_, unless they group by such a column
   for (const FormattedColumn& key : groupBy.columns) known.push_back(key.column);
   const GraphInput all{
       rows, found, groupBy, columns.valueWidth, !query.spaces.empty(), NameHypergroups(known)};

@@ -144,6 +144,14 @@ TEST_P(Graphs, LinkTheValuesOfRows) {
               UnorderedElementsAre("a 0 0 0", "b 1 0 1", "c 2 0 2", "d 3 1 0"));
 }
 
+TEST_P(Graphs, NumberHypergroupsForOtherClientsUnderTheDefaultName) {
+  AddTable("T", {{U"x", {}, {"a", "b"}}, {U"y", {}, {"c", "d"}}, {U"_HypGrp_", {7, 7}}});
+  const Relay others = ForOtherClients(address);
+  const GraphReply reply = AskHypergraph(others.address, {"T"}, {.columns = {U"x", U"y"}});
+  for (const GraphTable table : {GraphTable::Rows, GraphTable::Pairs, GraphTable::Vertices})
+    EXPECT_THAT(Rows(reply[table], {U"_HypGrp_"}), testing::Contains("1")) << static_cast<int>(table);
+}
+
 TEST_P(Graphs, HandleMoreNumbersThanTheyCacheTextsFor) {
   std::vector<double> from(150'000), to(from.size());
   for (std::size_t i = 0; i < from.size(); ++i) {
