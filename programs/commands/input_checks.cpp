@@ -26,15 +26,17 @@
 namespace zolt {
 namespace {
 
-// Whether a program uses a name outside of comments.
-bool IsRead(TextView program, TextView literal) {
-  const auto isInComment = [&](std::size_t at) {
-    const std::size_t begin = program.rfind(U"/*", at), end = program.rfind(U"*/", at);
-    return begin != program.npos && (end == program.npos || end < begin);
-  };
-  std::size_t at = FindLiteral(program, literal);
-  while (at != program.npos && isInComment(at)) at = FindLiteral(program, literal, at + 1);
-  return at != program.npos;
+// Whether a program uses this name, which is written as in programs.
+bool IsRead(TextView program, TextView literal) try {
+  using programs::Token;
+  const Text name = programs::Lexer(literal).Current().text;
+  for (programs::Lexer lexer(program); lexer.Current().kind != Token::End; lexer.Next()) {
+    const Token& token = lexer.Current();
+    if (token.kind != Token::TextLiteral && IsSameName(token.text, name)) return true;
+  }
+  return false;
+} catch (const programs::CompileError&) {  // the parser reports it
+  return true;
 }
 
 // The columns of a table. Those without values are short texts, but get other types from appended rows, so

@@ -2231,12 +2231,14 @@ TEST_F(ClientProgram, ComparesColumnsWithNamesOfOperators) {
 
 // Programs contain formulas for computed columns, which the scored table may also have.
 TEST_F(ClientProgram, AppliesModelsOfComputedColumns) {
-  Run("(echo x,y,z; for i in $(seq 30); do echo $i,$((i % 7)),$((i * i % 11)); done) > " + file +
-      "; zolt load " + file + " t; zolt column t 'sum = x + y'; zolt column t 'far = x * z'");
+  Run("(echo x,y,z,path; for i in $(seq 30); do echo \"$i,$((i % 7)),$((i * i % 11)),$((i % 2))/*\"; "
+      "done) > " +
+      file + "; zolt load " + file + " t; zolt column t 'sum = x + y'; zolt column t 'far = x * z'");
   Run("zolt derive t 'one = 1' --keep sum --into stored; printf 'x,y\\n1,1\\n' > " + file + "; zolt load " +
       file + " others");
   const std::pair<const char*, const char*> learnt[] = {{"fit t 'z = sum'", "P_z"},
                                                         {"cluster t sum z", "ClusterID"},
+                                                        {"network t z = path sum", "NN_z"},
                                                         {"transform t sum --bins 3", "_TRAN1_sum"}};
   for (const auto& [command, result] : learnt) {
     Run("zolt " + std::string(command) + " --code > " + file);
