@@ -25,6 +25,7 @@
 #include "programs/commands/scoped_table.h"
 #include "programs/commands/shown_numbers.h"
 #include "programs/commands/terminal.h"
+#include "row_language/lexer.h"
 #include "row_language/mistakes.h"
 #include "runtime/text/literals.h"
 #include "runtime/text/strings.h"
@@ -416,14 +417,16 @@ void AddAppend(CLI::App& command, const ServerAddress& server) {
 const Command kAppend("append", "Append rows from a CSV file or from other tables", AddAppend, Topic::Tables,
                       "append sales programs/sample.csv");
 
-// Returns the column in a message such as 'A value doesn't fit into "region", which holds 5 bytes.', and its
-// length. Other messages have none, also those about variables.
-std::pair<Text, std::int32_t> FindShortColumn(const std::string& message) {
-  constexpr std::string_view kHolds = "\", which holds ";
-  const std::size_t end = message.rfind(kHolds);
-  if (end == message.npos || !(message.ends_with(" byte.") || message.ends_with(" bytes."))) return {};
-  const std::size_t begin = message.rfind('"', end - 1) + 1;
-  return {Decode(message.substr(begin, end - begin)), std::stoi(message.substr(end + kHolds.size()))};
+// Returns the column in a message such as 'A value doesn't fit into "region", which holds 5 bytes.' Null for
+// other messages, also those about variables.
+const KnownColumn* FindShortColumn(const std::vector<KnownColumn>& columns, const Text& message) {
+  const Text told = programs::FoldCase(message.substr(0, message.rfind(U"\", which holds ")));
+  const KnownColumn* found = nullptr;
+  for (const KnownColumn& column : columns) {
+    const bool isIt = told.ends_with(programs::FoldCase(U'"' + column.name));
+    if (isIt && (!found || found->name.size() < column.name.size())) found = &column;  // a"b rather than b
+  }
+  return found;
 }
 
 // Fails if a program clears a column in some of the rows, but not in all, as `price = .` does. Updates a copy
@@ -454,19 +457,25 @@ void CheckKeepsValues(const ServerAddress& server, const Selection& rows, TextVi
 }
 
 // Updates rows, and enlarges columns that are too short for the new texts.
-std::int64_t UpdateRows(const ServerAddress& server, const Selection& rows, TextView program) {
+std::int64_t UpdateRows(const ServerAddress& server, const Selection& rows, const ParsedText& written,
+                        TextView program) {
   constexpr std::int32_t kUsual = 16;  // bytes
   const TableSnapshot before = server.snapshot ? *server.snapshot : TableSnapshot();
   std::map<Text, std::int32_t> longer;
+  std::string last;
   for (bool isPrevious = false;;) {  // a previous server neither keeps values nor enlarges columns
     try {
       if (isPrevious) CheckKeepsValues(server, rows, program);
       return AskUpdate(server, rows, program, longer, !isPrevious);
     } catch (const RequestFailed& failure) {
-      const auto [column, length] = FindShortColumn(failure.what());
-      if (isPrevious || (column.empty() && failure.reply.status != ZOLT_E_FORMAT_INVALID)) throw;
-      isPrevious = column.empty();
-      if (!isPrevious) longer[column] = std::max(2 * length, kUsual);
+      const KnownColumn* const column = FindShortColumn(written.Source().columns, failure.reply.message);
+      const bool isRepeated = std::exchange(last, failure.what()) == failure.what();
+      if (isPrevious || isRepeated || (!column && failure.reply.status != ZOLT_E_FORMAT_INVALID)) throw;
+      isPrevious = !column;
+      if (column) {
+        std::int32_t& length = longer[column->name];
+        length = std::max(2 * std::max(length, column->length), kUsual);
+      }
       if (server.snapshot) *server.snapshot = before;
     }
   }
@@ -487,7 +496,7 @@ void AddUpdate(CLI::App& command, const ServerAddress& server) {
     const ParsedText written = ReadInput(server, rows->table, rows->program, Purpose::Update);
     const Text read = CheckInput(written);
     PrintNotes(server, rows->Selected(), written, rows->force ? nullptr : &written);
-    const std::int64_t count = UpdateRows(server, rows->Selected(), read);
+    const std::int64_t count = UpdateRows(server, rows->Selected(), written, read);
     PrintCount(rows->table, count, "updated");
   });
 }

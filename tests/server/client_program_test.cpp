@@ -913,6 +913,13 @@ TEST_F(ClientProgram, CarriesValuesFromRowToRow) {
   EXPECT_EQ(Run("zolt derive long 'u = t || \"?\"; n = length(u)' --only n --csv").text, "n\n50001\n3\n");
 }
 
+// The messages of the server contain the names.
+TEST_F(ClientProgram, EnlargesColumnsWithQuotesInTheirNames) {
+  Run("printf '\"a\"\"b\",b\nx,y\n' > " + file + "; zolt load " + file + " t");
+  EXPECT_EQ(Run("timeout 9 zolt update t \"'a\\\"b'n = 'long'\"; zolt rows t --csv").text,
+            "t: 1 row updated.\n\"a\"\"b\",b\nlong,y\n");
+}
+
 TEST_F(ClientProgram, WarnsOfTablesWithManyEmptyCells) {
   Run("(echo a,b; for i in $(seq 1100); do echo a$i,b$i; done) > " + file + "; zolt load " + file + " t");
   EXPECT_THAT(Run("zolt crosstab t a b 2>&1 > /dev/null").text,
