@@ -34,7 +34,6 @@
 
 #include <cstddef>
 #include <optional>
-#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -49,12 +48,7 @@ namespace zolt {
 // Calls Add, which may return a status or nothing.
 template <typename Accumulator, typename Rows>
 Status AddBatch(Accumulator& accumulator, const Rows& rows) {
-  if constexpr (std::is_void_v<decltype(accumulator.Add(rows))>) {
-    accumulator.Add(rows);
-    return {};
-  } else {
-    return accumulator.Add(rows);
-  }
+  return CallStep([&] { return accumulator.Add(rows); });
 }
 
 // Adds the selected rows of a chunk, batch by batch. Returns early if the pass is cancelled.

@@ -127,7 +127,8 @@ Status RunJobs(ThreadPool& pool, std::size_t count, std::size_t mostThreads, Job
   std::atomic<std::size_t> next = 0;
   return pool.Run(std::clamp(std::min(count, mostThreads), std::size_t{1}, pool.Size()),
                   [&](PoolThread& thread) -> Status {
-                    for (std::size_t i; (i = next++) < count && !thread.MustStop();) RETURN_IF_FAILED(job(i));
+                    for (std::size_t i; (i = next++) < count && !thread.MustStop();)
+                      RETURN_IF_FAILED(CallStep(job, i));
                     return {};
                   });
 }

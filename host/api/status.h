@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <type_traits>
 
 namespace zolt {
 
@@ -37,6 +38,17 @@ class [[nodiscard]] Status {
 // Keeps the first failure of several steps that must all be executed.
 constexpr void KeepFirst(Status& first, Status next) {
   if (first.Ok()) first = next;
+}
+
+// Calls a step that returns a status or nothing.
+template <typename Step, typename... Arguments>
+Status CallStep(Step&& step, Arguments&&... arguments) {
+  if constexpr (std::is_void_v<decltype(step(arguments...))>) {
+    step(arguments...);
+    return {};
+  } else {
+    return step(arguments...);
+  }
 }
 
 }  // namespace zolt

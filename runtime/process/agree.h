@@ -32,7 +32,7 @@ void EndGridIfDiverged(Communicator& grid);
 template <typename Step>
 Status Attempt(Step&& step) {
   try {
-    return std::forward<Step>(step)();
+    return CallStep(step);
   } catch (...) {
     return CaughtStatus();
   }
@@ -45,7 +45,7 @@ Status AttemptCollective(Communicator& grid, Step&& step) {
   const std::uint64_t before = grid.agreements;
   return Attempt([&]() -> Status {
     try {
-      return std::forward<Step>(step)();
+      return CallStep(step);
     } catch (...) {
       if (grid.agreements != before) EndGridIfDiverged(grid);
       throw;

@@ -106,7 +106,7 @@ TEST_F(TaskGroupTest, EndsAStepInAllProcesses) {
         };
         const Status status = tasks.Do([&]() -> Status {
           fail(0);
-          RETURN_IF_FAILED(tasks.RunJobs(9, 9, [&](std::size_t) { return fail(1), Status(); }));
+          RETURN_IF_FAILED(tasks.RunJobs(9, 9, [&](std::size_t) { fail(1); }));
           std::vector<int> ranks{tasks.Rank()};
           fail(2);
           RETURN_IF_FAILED(tasks.Gather(ranks));
