@@ -63,13 +63,16 @@ LevelOptions ReadLevelOptions(const QJPLIM_ACTION& header) {
           .showsDecimals = (header.flags2 & flag2::zoltClient) != 0};
 }
 
-void ReadLimits(const QJPLIM_ACTION& header, GroupBy& groupBy) {
+void ReadLimits(const RequestContext& ccx, GroupBy& groupBy) {
+  const QJPLIM_ACTION& header = ccx.header;
   if (header.flags2 & flag2::groupLimit && header.actionCount > 0) groupBy.limit = header.actionCount;
-  groupBy.mergeLimit = std::max(header.subAction, 0);
+  // Our own client always sets the limits: its 0 means none.
+  const LevelLimits usual = IsOurClient(ccx) ? LevelLimits() : ccx.instance.options.levelLimits;
+  groupBy.mergeLimit = std::max(header.subAction != 0 ? header.subAction : usual.levels, 0);
   if (groupBy.mergeLimit == 0) return;
-  const int usual = std::bit_width(static_cast<std::uint64_t>(groupBy.mergeLimit));
-  groupBy.binCount =
-      std::min<std::int64_t>(header.mergeBins > 0 ? header.mergeBins : usual, groupBy.mergeLimit);
+  std::int64_t bins = header.mergeBins != 0 ? header.mergeBins : usual.bins;
+  if (bins <= 0) bins = std::bit_width(static_cast<std::uint64_t>(groupBy.mergeLimit));
+  groupBy.binCount = std::min(bins, groupBy.mergeLimit);
 }
 
 Status GroupBy::Add(RequestContext& ccx, const VisibleTable& visible, FormattedColumn added) {
@@ -149,7 +152,7 @@ Status ReadGroupBy(RequestContext& ccx, const LevelOptions& options, GroupBy& gr
   std::vector<const qjVar*> columns;
   Text formats;
   RETURN_IF_FAILED(FindColumns(ccx, columns, groupBy.givenKeys, formats));
-  ReadLimits(ccx.header, groupBy);
+  ReadLimits(ccx, groupBy);
   groupBy.options = options;
   return groupBy.AddAll(ccx, ccx.visible, columns, formats);
 }

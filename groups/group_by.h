@@ -75,7 +75,7 @@ struct GroupBy {
 LevelOptions ReadLevelOptions(const QJPLIM_ACTION& header);
 
 // Reads the client's limits on the number of groups and levels.
-void ReadLimits(const QJPLIM_ACTION& header, GroupBy& groupBy);
+void ReadLimits(const RequestContext& ccx, GroupBy& groupBy);
 
 // Reads the grouping from the header and body of the request: columns with formats, or the partition columns
 // of the table. Checks the right to each column. Without columns all rows form one group.

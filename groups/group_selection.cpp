@@ -101,7 +101,7 @@ Status LoadGroupByTable(RequestContext& ccx, const LevelOptions& options, GroupB
   }
   groupBy.chosen = chosen;
   groupBy.givenKeys = groupBy.keys.size();
-  ReadLimits(ccx.header, groupBy);
+  ReadLimits(ccx, groupBy);
   return BroadcastObject(ccx.Grid(), *chosen);
 }
 

@@ -73,6 +73,12 @@ class ParentPipes {
   const int input, output;
 };
 
+// The number in a variable of the environment, or 0.
+int NumberOf(const char* variable) {
+  const char* const text = std::getenv(variable);
+  return text ? std::atoi(text) : 0;
+}
+
 bool ReadSetUp(const ParentPipes& parent, ServerOptions& options) {
   constexpr std::int32_t kLongestLocale = 64;
   ReplicaSetUp setUp;
@@ -85,8 +91,8 @@ bool ReadSetUp(const ParentPipes& parent, ServerOptions& options) {
   std::memcpy(&options.signingKey, setUp.signingKey.data(), sizeof options.signingKey);
   options.parent.port = static_cast<std::uint16_t>(setUp.port);
   options.parent.host = ToUtf8(FieldText(setUp.host));
-  const char* const rank = std::getenv("PMI_RANK");
-  options.parent.rank = rank ? std::atoi(rank) : 0;
+  options.parent.rank = NumberOf("PMI_RANK");
+  options.levelLimits = {.levels = NumberOf(kLevelLimit), .bins = NumberOf(kLevelBins)};
   return true;
 }
 

@@ -19,9 +19,8 @@ namespace zolt {
 
 class Launch final : public ServerExtension {
  public:
-  Launch(QJHandle& theHost, QJGrid& theGrid, const ServerOptions& options) : host(theHost), grid(theGrid) {
-    settings.options = options;
-  }
+  Launch(QJHandle& theHost, QJGrid& theGrid, const ServerOptions& options)
+      : host(theHost), grid(theGrid), settings(options) {}
   ~Launch() override;
 
   // Reads settings and answers queries, in all processes, until the server is needed. Returns false if it

@@ -65,14 +65,23 @@ void SetFolder(LaunchSettings& settings, SettingReader& values) {
   }
 }
 
+// These and the next flags only add to the server's options.
 void SetFlags(LaunchSettings& settings, SettingReader& values) {
   const auto flags = values.Take<std::uint32_t>();
-  if (flags & ServerHello::kLogs && settings.options.log.form == ActionLogOptions::Form::None) {
-    settings.options.log.form = ActionLogOptions::Form::Standard;
-  }
-  settings.options.log.keep |= (flags & ServerHello::kKeepsLog) != 0;
+  ActionLogOptions& log = settings.options.log;
+  if (flags & ServerHello::kLogs && log.form == ActionLogOptions::Form::None) log.form = settings.logForm;
+  log.keep |= (flags & ServerHello::kKeepsLog) != 0;
   settings.options.pinThreads |= (flags & ServerHello::kPinsThreads) != 0;
   settings.withLevels = !(flags & upload::plainTexts);
+}
+
+void SetLogForm(LaunchSettings& settings, SettingReader& values) {
+  using Form = ActionLogOptions::Form;
+  const auto flags = values.Take<std::uint32_t>();
+  ActionLogOptions& log = settings.options.log;
+  if (flags & launch::commonLog) settings.logForm = Form::Common;
+  if (log.form != Form::None) log.form = settings.logForm;
+  if (flags & launch::windowsLog) log.encoding = kWindows1252;
 }
 
 // The octal mode is sent as decimal digits, for example 750.
@@ -105,14 +114,22 @@ constexpr Setting kSettings[] = {
        const auto processors = static_cast<std::int32_t>(std::thread::hardware_concurrency());
        settings.options.threads = std::clamp(values.Int(), 0, processors);
      }},
-    {26, "l", false, Forget},
+    {launch::end, "ii", false,
+     [](LaunchSettings& settings, SettingReader& values) {
+       settings.options.idleTime = values.Int();
+       settings.options.lifetime = values.Int();
+     }},
     {launch::where, "t", true,
      [](LaunchSettings& settings, SettingReader& values) {
        settings.where = Decode(settings, values.Bytes());
      }},
     {launch::tableFile, "tti", true,
      [](LaunchSettings& settings, SettingReader& values) { settings.tableFile = values.Bytes(); }},
-    {33, "l", false, Forget},
+    {launch::levelLimits, "ii", false,
+     [](LaunchSettings& settings, SettingReader& values) {
+       settings.options.levelLimits.levels = values.Int();
+       settings.options.levelLimits.bins = values.Int();
+     }},
     {launch::label, "u", true,
      [](LaunchSettings& settings, SettingReader& values) { settings.label = values.Characters(); }},
     {launch::logFolder, "t", false,
@@ -131,7 +148,10 @@ constexpr Setting kSettings[] = {
      [](LaunchSettings& settings, SettingReader& values) {
        settings.options.port = static_cast<std::uint16_t>(values.Int());
      }},
-    {39, "l", false, Forget},
+    {launch::signingKey, "l", false,
+     [](LaunchSettings& settings, SettingReader& values) {
+       if (const auto key = values.Take<std::uint64_t>()) settings.options.signingKey = key;
+     }},
     {launch::access, "l", false,
      [](LaunchSettings& settings, SettingReader& values) {
        settings.options.access = ReadMode(values.Int());
@@ -140,7 +160,7 @@ constexpr Setting kSettings[] = {
      [](LaunchSettings& settings, SettingReader& values) {
        settings.options.maxConcurrent = std::max(values.Int(), 1);
      }},
-    {44, "i", false, Forget},
+    {launch::logForm, "i", false, SetLogForm},
     {launch::memoryPercents, "ll", false,
      [](LaunchSettings& settings, SettingReader& values) {
        SetPercent(settings.options.memoryPercent, values.Take<double>());

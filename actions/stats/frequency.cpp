@@ -65,7 +65,7 @@ void ListBins(const RequestContext& ccx, const GroupBy& groupBy, const LevelCoun
 // The group limits of the request apply to the levels.
 Status GroupByLevels(RequestContext& ccx, const FormattedColumn& column, GroupBy& levels) {
   levels.collator = TextOrder(ccx);
-  ReadLimits(ccx.header, levels);
+  ReadLimits(ccx, levels);
   levels.options = ReadLevelOptions(ccx.header);
   RETURN_IF_FAILED(levels.Add(ccx, ccx.visible, column));
   levels.orders.front() = OrderOf(ccx, levels);

@@ -70,7 +70,7 @@ Status ChooseRowsOf(RequestContext& ccx, const GroupBySet& set, VisibleTable& vi
 }
 
 Status ReadGroups(RequestContext& ccx, const GroupBySet& set, GroupBy& groupBy) {
-  ReadLimits(ccx.header, groupBy);
+  ReadLimits(ccx, groupBy);
   groupBy.options = ReadLevelOptions(ccx.header);
   groupBy.mergeLimit = 0;
   std::vector<const qjVar*> columns;

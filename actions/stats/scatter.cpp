@@ -48,7 +48,7 @@ Status FindLevels(RequestContext& ccx, PlotAxis& axis) {
   GroupBy groupBy;
   groupBy.options = ReadLevelOptions(ccx.header);
   RETURN_IF_FAILED(Agreed(ccx, [&] { return groupBy.Add(ccx, ccx.visible, axis.column); }));
-  ReadLimits(ccx.header, groupBy);
+  ReadLimits(ccx, groupBy);
   groupBy.limit = PlotStyle().limit;  // the client's limit applies to points
   return ListLevels(ccx, ccx.visible, groupBy, axis.levels);
 }

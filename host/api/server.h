@@ -29,11 +29,18 @@ struct ActionLogOptions {
   int oldFiles = 10;
 };
 
+// For groupings by numbers.
+struct LevelLimits {
+  std::int32_t levels = 0;  // a column with at least as many levels is divided into bins; 0: none is
+  std::int32_t bins = 0;    // 0: depends on `levels`
+};
+
 struct ServerOptions {
   std::uint16_t port = 0;     // 0: any free port
   int maxConcurrent = 20;     // maximum number of concurrent requests
   int maxConnections = 4096;  // maximum; when it is reached, unauthenticated clients are disconnected
   int threads = 0;            // per request; 0: one for each processor, which worker processes share
+  LevelLimits levelLimits{};  // for requests that don't set them
   bool pinThreads = false;    // bind each thread to a processor
   EncodingId encoding = kUtf8;
   // Permissions of other users: those who could read, write or execute a file with these permission bits may

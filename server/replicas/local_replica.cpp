@@ -82,9 +82,14 @@ Status LocalReplica::Start(const ReplicaSetUp& setUp) {
                                           std::to_string(options.threads),
                                           "--keys",
                                           ToSystemPath(FolderOfKeys(options))};
-  std::vector<std::string> environment = {"PMI_RANK=" + std::to_string(server.grid.World().Rank())};
+  const auto assign = [](const std::string& variable, int value) {
+    return variable + '=' + std::to_string(value);
+  };
+  std::vector<std::string> environment = {assign("PMI_RANK", server.grid.World().Rank()),
+                                          assign(kLevelLimit, options.levelLimits.levels),
+                                          assign(kLevelBins, options.levelLimits.bins)};
   if (options.log.form == ActionLogOptions::Form::Standard) {
-    environment.push_back(std::string(kReportsLog) + "=1");
+    environment.push_back(assign(kReportsLog, 1));
   }
   program = QJProgram::Start(words, environment);
   if (!program) return ZOLT_E_CONNECT_FAILED;

@@ -28,6 +28,9 @@ static_assert(offsetof(ReplicaSetUp, port) == 16);
 
 // Set if the grid's log shows the parameters of requests that a replica has answered.
 inline constexpr const char* kReportsLog = "ZOLT_TELLS_LOG";
+// ServerOptions::levelLimits of the grid.
+inline constexpr const char* kLevelLimit = "ZOLT_LEVEL_LIMIT";
+inline constexpr const char* kLevelBins = "ZOLT_LEVEL_BINS";
 
 }  // namespace zolt
 #pragma GCC diagnostic pop

@@ -10,16 +10,20 @@
 
 #include "actions/files/wire.h"
 #include "actions/rows/wire.h"
+#include "actions/stats/frequency_wire.h"
 #include "client/administration.h"
 #include "client/columns.h"
 #include "client/files.h"
 #include "client/launched_server.h"
 #include "client/models.h"
 #include "client/rows.h"
+#include "client/selection.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "host/api/messages.h"
 #include "request/action_codes.h"
+#include "request/flags.h"
+#include "request/signature.h"
 #include "request/wire.h"
 #include "server/actions.h"
 #include "tables/columns/row_layout.h"
@@ -240,6 +244,47 @@ TEST_P(LaunchedServerTest, TakesSettingsBeforeTheServerStarts) {
     EXPECT_THAT(channel.AskMessages(), testing::SizeIs(2));
     EXPECT_THAT(channel.AskMessages(), testing::IsEmpty());
     EXPECT_EQ(channel.Ask(launch::journalLevel), static_cast<std::int32_t>(StatusLevel::Error));
+  }
+  std::filesystem::remove_all(folder);
+}
+
+// Our own client doesn't use the limits, so the request is that of another one.
+TEST_P(LaunchedServerTest, AppliesSettingsToRequests) {
+  const FastPathDisabled together;  // a replica answers
+  const std::string folder = testing::TempDir() + "mail_log_" + std::to_string(getpid());
+  std::filesystem::create_directories(folder);
+  constexpr std::uint64_t kKey = 7;
+  {
+    const std::vector<std::string> options{"--replicas", "1"};  // for a grid
+    const TestServer server(GetParam(), GetParam() > 1 ? options : std::vector<std::string>());
+    LaunchChannel& channel = server.Channel();
+    channel.SendCommand(launch::signingKey, kKey);
+    channel.SendCommand(launch::levelLimits, std::int32_t{10}, std::int32_t{3});
+    channel.SendCommand(launch::logForm, launch::commonLog);
+    EXPECT_EQ(channel.Ask(launch::logFolder, std::string_view(folder)), 0);
+    AddLine(server.Address(), "T");
+
+    QJPLIM_ACTION header = MakeHeader(action::frequency, "T");
+    header.flags |= flag::isSigned;
+    header.flags2 = 0;
+    const std::string token = MakeToken(kKey, {.action = header.action, .tableName = "T"});
+    Connection connection(server.Address());
+    connection.Write(header);
+    connection.Write(static_cast<std::int32_t>(token.size()));
+    connection.Write(std::as_bytes(std::span(token)));
+    connection.Authenticate();
+    WriteWithNames(connection, QJPLIM_FREQ_PARMS{}, std::vector<Text>{U"x"});
+    connection.Expect();
+    EXPECT_EQ(connection.ReadCount(), 1);
+    EXPECT_EQ(connection.Read<QJPLIM_CLASSINFO>().levels, 3);
+    std::string line;
+    Await([&] {  // it is written after the reply
+      for (const auto& log : std::filesystem::directory_iterator(folder)) {
+        std::getline(std::ifstream(log.path()), line);
+      }
+      return !line.empty();
+    });
+    EXPECT_THAT(line, testing::HasSubstr("\"GET /"));
   }
   std::filesystem::remove_all(folder);
 }
