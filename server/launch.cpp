@@ -132,8 +132,8 @@ void Launch::Acknowledge(std::int32_t code) {
     status = ZOLT_E_ACTION_NOT_APPLICABLE;  // the program is connected to this server already
   } else if (code != launch::logFolder) {
     return;
-  } else if (const std::string folder = ToUtf8(settings.options.log.directory);
-             access(folder.c_str(), W_OK | X_OK) != 0) {
+  } else if (const Text folder = LogFile(host, settings.options.log, {}).Folder();
+             folder.empty() || access(ToUtf8(folder + U'/').c_str(), W_OK | X_OK) != 0) {
     status = ZOLT_E_LOG_FOLDER;
   }
   Write(status.Ok() ? 0u : host.Journal().Report(status).Code());

@@ -134,7 +134,8 @@ constexpr Setting kSettings[] = {
      [](LaunchSettings& settings, SettingReader& values) { settings.label = values.Characters(); }},
     {launch::logFolder, "t", false,
      [](LaunchSettings& settings, SettingReader& values) {
-       settings.options.log.directory = Decode(settings, values.Bytes());
+       const std::string folder = values.Bytes();
+       if (!folder.empty()) settings.options.log.directory = Decode(settings, folder);
      }},
     {launch::logSize, "l", false,
      [](LaunchSettings& settings, SettingReader& values) {
@@ -146,7 +147,7 @@ constexpr Setting kSettings[] = {
      }},
     {launch::port, "i", false,
      [](LaunchSettings& settings, SettingReader& values) {
-       settings.options.port = static_cast<std::uint16_t>(values.Int());
+       settings.options.port = static_cast<std::uint16_t>(std::max(values.Int(), 0));
      }},
     {launch::signingKey, "l", false,
      [](LaunchSettings& settings, SettingReader& values) {
@@ -158,7 +159,7 @@ constexpr Setting kSettings[] = {
      }},
     {launch::maxConcurrent, "i", false,
      [](LaunchSettings& settings, SettingReader& values) {
-       settings.options.maxConcurrent = std::max(values.Int(), 1);
+       settings.options.maxConcurrent = values.Int();  // the server replaces invalid numbers
      }},
     {launch::logForm, "i", false, SetLogForm},
     {launch::memoryPercents, "ll", false,
