@@ -12,13 +12,13 @@
 namespace zolt {
 namespace {
 
-void SendPassword(Connection& connection, const Secret& password) {
-  connection.Write(FileKeyHead{0, static_cast<std::int32_t>(password.View().size())});
+void SendPassword(Connection& connection, const Secret& password, std::int32_t kind = 0) {
+  connection.Write(FileKeyHead{kind, static_cast<std::int32_t>(password.View().size())});
   connection.Write(password.View());
 }
 
 std::string Load(const ServerAddress& server, const std::string& path, const Secret& password,
-                 const LoadOptions& options) {
+                 const LoadOptions& options, std::int32_t passwordKind) {
   Connection connection(server);
   QJPLIM_ACTION header = MakeHeader(action::directZolt, path);
   header.flags2 |= flag2::handOverKeys;
@@ -31,7 +31,7 @@ std::string Load(const ServerAddress& server, const std::string& path, const Sec
   connection.Write(DirectZoltParameters{
       .labelEncoding = kUtf8, .labelLength = static_cast<std::int32_t>(label.size()), .label = {}});
   connection.Write(std::as_bytes(std::span(label)));
-  SendPassword(connection, password);
+  SendPassword(connection, password, passwordKind);
   connection.Expect();
   if (options.mayReplace) DeleteKeyFiles(connection);
   return TableNameOf(WithoutExtension(path), kUtf8);
@@ -65,12 +65,12 @@ SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const
 }
 
 std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password,
-                    const LoadOptions& options) {
+                    const LoadOptions& options, std::int32_t passwordKind) {
   LoadOptions asSaved = options;  // as the file may be private
   if (asSaved.access == 0) asSaved.access = DefaultAccess();
   for (;;) {
     try {
-      return Load(server, path, password, asSaved);
+      return Load(server, path, password, asSaved, passwordKind);
     } catch (const RequestFailed& failure) {
       if (!AdmitFewerUsers(failure, asSaved.access)) throw;
     }

@@ -29,8 +29,9 @@ struct SavedTableInfo {
 SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const SaveRequest& request);
 
 // Loads a table from the server's folder. Returns its name, which is derived from that of the file.
+// `passwordKind` is FileKeyHead::kind.
 std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password = {},
-                    const LoadOptions& options = {});
+                    const LoadOptions& options = {}, std::int32_t passwordKind = 0);
 
 // Creates a file for rows of a table, with the access permissions of the table. CheckWritten throws errors of
 // writing it.

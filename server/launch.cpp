@@ -223,20 +223,17 @@ void Launch::Confirm() { Write(Status().Code()); }
 
 void Launch::SendVersion() { Write(kServerVersion); }
 
-// Loads the file like any other client.
 void Launch::Load() {
-  if (settings.mode != LaunchSettings::kLoadsFile) {
-    // With kHandsOver the launching program provides the table, which isn't supported here.
-    return Write(settings.mode == LaunchSettings::kHandsOver ? ZOLT_E_ACTION_NOT_APPLICABLE.Code() : 0u);
-  }
-  const LoadOptions options{.where = settings.where,
-                            .withLevels = settings.withLevels,
-                            .compress = settings.compress,
-                            .label = settings.label,
-                            .access = settings.options.access};
+  const bool isToLoad =
+      settings.mode == LaunchSettings::kLoadsFile || settings.mode == LaunchSettings::kHandsOver;
   Status status;
   try {
-    if (!settings.tableFile.empty()) loaded = AskLoad({.port = Port()}, settings.tableFile, {}, options);
+    if (isToLoad && settings.tableFile.empty()) {
+      // The launching program can't provide the rows.
+      status = host.Journal().Report(ZOLT_E_ACTION_NOT_APPLICABLE);
+    } else if (isToLoad) {
+      loaded = LoadFile();
+    }
   } catch (const RequestFailed& failure) {
     status = failure.reply.status;
     host.Journal().Message(failure.reply.level, failure.reply.message);
@@ -244,6 +241,25 @@ void Launch::Load() {
     status = ZOLT_E_CLIENT_IO;
   }
   Write(status.Code());
+}
+
+// Loads the file like any other client. Returns the name of the table.
+std::string Launch::LoadFile() {
+  const ServerAddress address{.port = Port()};
+  const LoadOptions options{.where = settings.where,
+                            .withLevels = settings.withLevels,
+                            .compress = settings.compress,
+                            .label = settings.label,
+                            .access = settings.TableAccess()};
+  std::string made = AskLoad(address, settings.tableFile, settings.password, options, settings.passwordKind);
+  if (settings.tableName.empty() || settings.tableName == made) return made;
+  try {
+    AskRename(address, made, settings.tableName, {.access = options.access});
+  } catch (const std::exception&) {
+    AskDrop(address, made);
+    throw;
+  }
+  return settings.tableName;
 }
 
 void Launch::SendKeyFile() {

@@ -82,6 +82,7 @@ class Launch final : public ServerExtension {
   void SendVersion();
   void Confirm();
   void Load();
+  std::string LoadFile();
   void SendKeyFile();
   void SendStart();
   void SendPorts();

@@ -8,6 +8,7 @@
 #include "client/launch.h"
 #include "request/flags.h"
 #include "request/records.h"
+#include "runtime/text/strings.h"
 
 namespace zolt {
 
@@ -92,15 +93,30 @@ unsigned ReadMode(std::int32_t digits) {
   return mode;
 }
 
+void SetTableFile(LaunchSettings& settings, SettingReader& values) {
+  settings.tableFile = values.Bytes();
+  settings.tableName = values.Bytes();
+  CanonicalizeTableName(settings.tableName, settings.options.encoding);
+}
+
+void SetPassword(LaunchSettings& settings, SettingReader& values) {
+  settings.passwordKind = values.Int();
+  std::string password = values.Bytes();
+  const std::span bytes = std::as_writable_bytes(std::span(password));
+  settings.password = Secret(bytes);
+  Forget(bytes);
+}
+
 void SetPercent(std::optional<double>& percent, double value) {
   if (value > 0 && value <= 100) percent = value;
 }
 
-// For settings that only other hosts need.
-void Forget(LaunchSettings&, SettingReader&) {}
+// For what only concerns other servers, and tables whose rows the launching program provides itself. Neither
+// is supported.
+void Ignore(LaunchSettings&, SettingReader&) {}
 
 constexpr Setting kSettings[] = {
-    {launch::attach, "n", false, Forget},
+    {launch::attach, "n", false, Ignore},
     {launch::folder, "t", false, SetFolder},
     {launch::mode, "i", true,
      [](LaunchSettings& settings, SettingReader& values) { settings.mode = values.Int(); }},
@@ -123,8 +139,7 @@ constexpr Setting kSettings[] = {
      [](LaunchSettings& settings, SettingReader& values) {
        settings.where = Decode(settings, values.Bytes());
      }},
-    {launch::tableFile, "tti", true,
-     [](LaunchSettings& settings, SettingReader& values) { settings.tableFile = values.Bytes(); }},
+    {launch::tableFile, "tti", true, SetTableFile},
     {launch::levelLimits, "ii", false,
      [](LaunchSettings& settings, SettingReader& values) {
        settings.options.levelLimits.levels = values.Int();
@@ -153,9 +168,10 @@ constexpr Setting kSettings[] = {
      [](LaunchSettings& settings, SettingReader& values) {
        if (const auto key = values.Take<std::uint64_t>()) settings.options.signingKey = key;
      }},
-    {launch::access, "l", false,
+    {launch::access, "ii", false,
      [](LaunchSettings& settings, SettingReader& values) {
        settings.options.access = ReadMode(values.Int());
+       settings.tableAccess = ReadMode(values.Int());
      }},
     {launch::maxConcurrent, "i", false,
      [](LaunchSettings& settings, SettingReader& values) {
@@ -169,18 +185,20 @@ constexpr Setting kSettings[] = {
      }},
     {launch::tableOptions, "i", true,
      [](LaunchSettings& settings, SettingReader& values) {
-       settings.compress = (values.Take<std::uint32_t>() & upload::compress) != 0;
+       const auto flags = values.Take<std::uint32_t>();
+       settings.compress = flags & upload::compress;
+       settings.isOwnersOnly = flags & launch::ownersOnly;
      }},
     {launch::addresses, "l", false,
      [](LaunchSettings& settings, SettingReader& values) {
        settings.options.virtualBytes = std::max(static_cast<double>(values.Long()), 0.0) * 1024 * 1024;
      }},
-    {51, "it", false, Forget},
+    {launch::password, "it", true, SetPassword},
     {launch::replicaCount, "i", false,
      [](LaunchSettings& settings, SettingReader& values) {
        settings.options.replicaCount = std::max(values.Int(), 0);
      }},
-    {53, "t", false, Forget},
+    {53, "t", true, Ignore},  // library in the names of such tables
 };
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "host/api/cipher.h"
 #include "host/api/server.h"
 
 namespace zolt {
@@ -22,11 +23,20 @@ struct LaunchSettings {
   std::int32_t mode = 0;
   // For the table that is loaded.
   std::string tableFile;
+  std::string tableName;  // empty: after the file
+  std::int32_t passwordKind = 0;
+  Secret password;
+  unsigned tableAccess = 0;  // 0: as for the server
+  bool isOwnersOnly = false;
   Text where;
   Text label;
   bool withLevels = true;  // text columns become class columns
   bool compress = false;
 
+  unsigned TableAccess() const {
+    constexpr unsigned kOwner = 0700;
+    return isOwnersOnly ? kOwner : tableAccess != 0 ? tableAccess : options.access;
+  }
   // Whether the server reports its ports. Otherwise the program sets them.
   bool ReportsPorts() const { return mode == 1 || mode == kLoadsFile; }
 };

@@ -302,20 +302,26 @@ TEST_P(LaunchedServerTest, LoadsSavedTables) {
   const std::string folder = testing::TempDir() + "mail_saved_" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
   const TestServer server(GetParam(), {"--files", folder});
-  AddLine(server.Address(), "T");
-  (void)AskSave(server.Address(), {.table = "T"}, {.path = "saved"});
   LaunchChannel& channel = server.Channel();
+  channel.SendCommand(launch::access, std::int32_t{644}, std::int32_t{600});
+  AddLine(server.Address(), "T");
+  constexpr std::string_view kPassword = "open";
+  (void)AskSave(server.Address(), {.table = "T"},
+                {.path = "saved", .password = Secret(std::as_bytes(std::span(kPassword)))});
   channel.SendCommand(launch::where, std::string_view("x > 4"));
   channel.SendCommand(launch::label, TextView(U"Saved"));
-  channel.SendCommand(launch::tableFile, std::string_view("saved.ulbhdat"), std::string_view(),
+  channel.SendCommand(launch::password, std::int32_t{0}, kPassword);
+  channel.SendCommand(launch::tableFile, std::string_view("saved.ulbhdat"), std::string_view("lib.sales"),
                       std::int32_t{kUtf8});
   channel.SendCommand(launch::mode, std::int32_t{2});
   EXPECT_EQ(Status(channel.Ask<std::uint32_t>(launch::load)), Status());
-  EXPECT_EQ(AskTable(server.Address(), "HADOOP.SAVED").label, U"Saved");
-  EXPECT_EQ(AskNumRows(server.Address(), {.table = "HADOOP.SAVED"}), 6);
+  EXPECT_EQ(AskTable(server.Address(), "LIB.SALES").label, U"Saved");
+  EXPECT_EQ(AskNumRows(server.Address(), {.table = "LIB.SALES"}), 6);
   AddLine(server.Address(), "LATER");
   const std::vector<QJChar> file = channel.AskList<QJChar>(launch::keyFile);
-  EXPECT_THAT(ToUtf8(Text(file.begin(), file.end())), testing::HasSubstr("SAVED"));
+  const std::string path = ToUtf8(Text(file.begin(), file.end()));
+  EXPECT_THAT(path, testing::HasSubstr("SALES"));
+  EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms::owner_all);
   std::filesystem::remove_all(folder);
 }
 
