@@ -149,6 +149,7 @@ Status Server::Open() {
   instance.protection = keys.Entries();
   instance.port = Port();
   StartLog();
+  if (options.parent.port != 0) figures.Set(&RuntimeStatusBlock::rank, options.parent.rank);
   figures.Set(&RuntimeStatusBlock::port, Port());
   figures.Set(&RuntimeStatusBlock::startTime, std::time(nullptr));
   return {};

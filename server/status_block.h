@@ -12,7 +12,7 @@ namespace zolt {
 // The object "/runtime_USER_PID". Reserved fields belong to the program that has created it.
 struct RuntimeStatusBlock {
   std::int32_t reserved1[3];
-  std::int32_t rank;
+  std::int32_t rank;  // of the process beside which a read replica runs
   std::int32_t reserved2;
   std::int32_t port;
   std::int32_t startTime;  // seconds since 1970, like the next one

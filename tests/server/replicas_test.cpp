@@ -122,7 +122,8 @@ class ReplicasTest : public testing::Test {
 TEST_F(ReplicasTest, ReturnCurrentResults) {
   EXPECT_THAT(Replicas(), IsEmpty());  // replicas start with the first table
   AddTable("T", 1000);
-  EXPECT_EQ(Replicas().size(), kProcesses);
+  const auto has = [](std::int32_t rank) { return testing::Field(&RuntimeStatusBlock::rank, rank); };
+  EXPECT_THAT(Figures(), testing::UnorderedElementsAre(has(0), has(1), has(2)));
   EXPECT_EQ(CountCopies("T"), 2);
   const int before = CompletedRequests();
   EXPECT_EQ(Sum("T"), 500'500);
