@@ -48,22 +48,6 @@ void UseFewAddresses() {
 #endif
 }
 
-// While this object exists, signals end the process immediately.
-class OpenToSignals {
- public:
-  OpenToSignals() {
-    sigset_t none;
-    sigemptyset(&none);
-    pthread_sigmask(SIG_SETMASK, &none, &before);
-  }
-  ~OpenToSignals() { pthread_sigmask(SIG_SETMASK, &before, nullptr); }
-  OpenToSignals(const OpenToSignals&) = delete;
-  OpenToSignals& operator=(const OpenToSignals&) = delete;
-
- private:
-  sigset_t before;
-};
-
 }  // namespace
 
 EndSignals::EndSignals() {
@@ -111,8 +95,6 @@ HostedServer::HostedServer(QJHandle& host, QJGrid& grid, const ServerOptions& op
     server.reset(Find<ServerEntry>(*module, "zolt")(&grid, &options));
     return;
   }
-  // Connecting to the launcher may take long, and until then there is nothing to clean up.
-  const OpenToSignals waiting;
   server.reset(Find<LaunchEntry>(*module, "gridinit")(&grid, &options, launcher.c_str()));
 }
 

@@ -1,9 +1,11 @@
 #include "server/launch.h"
 
+#include <pthread.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -32,6 +34,22 @@ Name Named(std::basic_string_view<Character> text) {
 bool IsFinal(std::int32_t code) {
   return code == launch::leave || code == launch::serve || code == launch::stop;
 }
+
+// While this object exists, signals end the process immediately.
+class OpenToSignals {
+ public:
+  OpenToSignals() {
+    sigset_t none;
+    sigemptyset(&none);
+    pthread_sigmask(SIG_SETMASK, &none, &before);
+  }
+  ~OpenToSignals() { pthread_sigmask(SIG_SETMASK, &before, nullptr); }
+  OpenToSignals(const OpenToSignals&) = delete;
+  OpenToSignals& operator=(const OpenToSignals&) = delete;
+
+ private:
+  sigset_t before;
+};
 
 }  // namespace
 
@@ -70,10 +88,15 @@ Status Launch::Connect(const std::string& socket) {
 }
 
 bool Launch::ManageInformation(const std::string& socket) {
+  const OpenToSignals waiting;  // there is nothing to clean up yet
   Communicator& world = grid.World();
   machines = GatherOverGrid(world, Named<MachineName>(std::string_view(grid.ProcessorName())));
   connectStatus = Agreed(world, [&] { return IsGeneral() ? Connect(socket) : Status(); });
-  if (connectStatus.Failed()) return true;  // Start reports the failure
+  return connectStatus.Failed() || IsNeeded();  // Start reports the failure
+}
+
+bool Launch::IsNeeded() {
+  Communicator& world = grid.World();
   for (;;) {
     std::string command = IsGeneral() ? ReadCommand() : "";
     BroadcastWhole(world, world.Size() - 1, command);
@@ -142,6 +165,18 @@ void Launch::Acknowledge(std::int32_t code) {
 Status Launch::Start() {
   if (connectStatus.Failed())
     return IsGeneral() ? host.Journal().Report(StatusLevel::Error, connectStatus) : connectStatus;
+  for (;;) {
+    const Status status = StartServer();
+    // Without a thread, only this process has failed.
+    if (status.Ok() || status == ZOLT_E_THREAD_START) return status;
+    server.reset();
+    // The other program can ask for the reason, and try again with other settings.
+    const OpenToSignals waiting;
+    if (!IsNeeded()) return status;
+  }
+}
+
+Status Launch::StartServer() {
   if (!IsGeneral()) {
     server = std::make_unique<Captain>(host, grid, settings.options);
     return server->Start();
@@ -150,7 +185,12 @@ Status Launch::Start() {
   general = mine.get();
   server = std::move(mine);
   if (const Status status = server->Start(); status.Failed()) {
-    Write(status.Code());  // instead of the reply for which the server was started
+    // Instead of the reply for which the server was started.
+    if (pending == launch::action) {
+      Write(std::int16_t{0});
+    } else {
+      Write(status.Code());
+    }
     return status;
   }
   hangUp.emplace(general->Instance().end.reading.get_token(), HangUp{launcher.Number()});

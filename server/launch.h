@@ -23,8 +23,7 @@ class Launch final : public ServerExtension {
       : host(theHost), grid(theGrid), settings(options) {}
   ~Launch() override;
 
-  // Reads settings and answers queries, in all processes, until the server is needed. Returns false if it
-  // isn't needed any more.
+  // Connects to the other program, and returns when it needs the server; false if it doesn't any more.
   bool ManageInformation(const std::string& socket);
 
   Status Start() override;
@@ -51,6 +50,10 @@ class Launch final : public ServerExtension {
 
   bool IsGeneral() const { return grid.World().Rank() == grid.World().Size() - 1; }
   Status Connect(const std::string& socket);
+  // Reads settings and answers queries, in all processes, until the server is needed. Returns false if it
+  // isn't needed any more.
+  bool IsNeeded();
+  Status StartServer();
   std::string ReadCommand();
   std::shared_ptr<QJSocket> NextClient();
   bool Answer(std::int32_t code);

@@ -295,6 +295,9 @@ TEST_P(LaunchedServerTest, ReportsWhyTheServerCannotStart) {
   const TestServer server(GetParam());
   server.Channel().SendCommand(launch::port, std::int32_t{other->Port()});
   EXPECT_EQ(StatusOfRequest([&] { server.Channel().Start(); }), ZOLT_E_PORT_IN_USE);
+  EXPECT_THAT(server.Channel().AskMessages(), testing::SizeIs(1));
+  server.Channel().SendCommand(launch::port, std::int32_t{0});
+  EXPECT_TRUE(AskTables(server.Address()).empty());
 }
 
 TEST_P(LaunchedServerTest, LoadsSavedTables) {
