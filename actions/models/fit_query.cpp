@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "actions/models/optimization_query.h"
 #include "host/api/missing.h"
 #include "numeric/likelihood/family.h"
 
@@ -76,17 +77,7 @@ void FitQuery::DescribeOptimization(ParameterList& list) {
     optimization.singular = 1.110223024625157e-12;
   }
   LogFields parts;
-  parts.Add("optimizeFlags=", optimization.optimizeFlags);
-  parts.Add("technique=", optimization.technique);
-  parts.Add("minimumIterations=", optimization.minimumIterations);
-  parts.Add("nbest=", optimization.nbest);
-  parts.Add("maximumIterations=", optimization.maximumIterations);
-  parts.Add("maximumFunctionCalls=", optimization.maximumFunctionCalls);
-  parts.Add("maximumCPUTime=", optimization.maximumCPUTime);
-  parts.Add("functionTolerance=", optimization.functionTolerance);
-  parts.Add("gradientTolerance=", optimization.gradientTolerance);
-  parts.Add("singular=", optimization.singular);
-  parts.Add("alpha=", optimization.alpha);
+  ShowOptions(optimization, [&](std::string_view key, const auto& value) { parts.Add(key, value); });
   list.Item("Optimization=", parts.Text());
 }
 

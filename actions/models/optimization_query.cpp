@@ -136,17 +136,7 @@ void OptimizationQuery::Describe(ParameterList& list) {
   if (!Has(kConstraints)) constraintCount = 0;
   const auto isAmong = [](std::int32_t count, std::int32_t most) { return count >= 0 && count <= most; };
   if (!list.Check(isAmong(boundCount, kMostBounds) && isAmong(constraintCount, kMostConstraints))) return;
-  list.ItemOrZero("optimizeFlags=", optimizeFlags);
-  list.ItemOrZero("technique=", technique);
-  list.ItemOrZero("minimumIterations=", minimumIterations);
-  list.ItemOrZero("nbest=", nbest);
-  list.Item("maximumIterations=", maximumIterations);
-  list.Item("maximumFunctionCalls=", maximumFunctionCalls);
-  list.Item("maximumCPUTime=", maximumCPUTime);
-  list.Item("functionTolerance=", functionTolerance);
-  list.Item("gradientTolerance=", gradientTolerance);
-  list.Item("singular=", singular);
-  list.Item("alpha=", alpha);
+  ShowOptions(*this, [&](std::string_view key, const auto& value) { list.Item(key, value); });
   list.Elements("program=", programText, programLength);
   list.Names("parameterNames=", names, parameterNamesLength);
   list.Elements(values, startingValueCount);

@@ -10,6 +10,22 @@
 
 namespace zolt {
 
+// The options that the log shows for each fit, too. Of these, integers are shown even if they are 0.
+template <typename Add>
+void ShowOptions(const QJPLIM_OPTIMIZE_PARMS& options, Add add) {
+  add("optimizeFlags=", std::vector{static_cast<std::int32_t>(options.optimizeFlags)});
+  add("technique=", std::vector{options.technique});
+  add("minimumIterations=", std::vector{options.minimumIterations});
+  add("nbest=", std::vector{options.nbest});
+  add("maximumIterations=", options.maximumIterations);
+  add("maximumFunctionCalls=", options.maximumFunctionCalls);
+  add("maximumCPUTime=", options.maximumCPUTime);
+  add("functionTolerance=", options.functionTolerance);
+  add("gradientTolerance=", options.gradientTolerance);
+  add("singular=", options.singular);
+  add("alpha=", options.alpha);
+}
+
 struct OptimizationQuery : QJPLIM_OPTIMIZE_PARMS {
   struct Constraint : LinearConstraint {
     std::vector<double> factors;

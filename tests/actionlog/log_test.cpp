@@ -246,11 +246,14 @@ TEST_F(ActionLogTest, ShowsDefaultParameters) {
   std::filesystem::remove(path);
   AskTop(address, {"t"}, {.columns = {U"a"}, .largest = -5});
   AskAssessment(address, {"t"}, {.predictions = {U"a"}, .target = U"b"});
+  AskFitModel(address, {"t"}, {.response = U"b", .effects = {{U"a"}}});
   const auto lines = Lines();
   EXPECT_THAT(Field(lines.at(1), "RawCmd", "ExeCmd"), HasSubstr(R"("k1=-5" "k2=0" "aggregatorFlags=0")"));
   EXPECT_THAT(Field(lines.at(1), "ExeCmd", "JnlMsg"), HasSubstr(R"("k1=1" "k2=0" "aggregatorFlags=8")"));
   EXPECT_THAT(Field(lines.at(2), "ExeCmd", "JnlMsg"),
               HasSubstr(R"("CutStep=0.01" "MaxIterations=100" "NumBins=20")"));
+  EXPECT_THAT(lines.at(4),
+              HasSubstr(R"("Optimization=optimizeFlags=0 technique=4 minimumIterations=-1 nbest=0 )"));
 }
 
 TEST_F(ActionLogTest, ShowsParametersThatAnActionHasChanged) {
