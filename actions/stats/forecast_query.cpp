@@ -40,7 +40,7 @@ void ForecastQuery::Describe(ParameterList& list) {
   constexpr int kLevelOfAlpha = 3, kLevelOfCompanions = 4;
   list.Record<ForecastParms>(*this);
   if (Has(kClientSeries) || !hasTable) {
-    list.Names("VarNames=", names, varNameChars, varNameCount);
+    list.Names("varNames=", names, varNameChars, varNameCount);
   } else {
     list.NumericColumns(columns, varNameChars, varNameCount);
   }
