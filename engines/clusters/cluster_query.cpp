@@ -67,18 +67,23 @@ Status ClusterQuery::Complete() {
   const auto atLeast = [](auto& value, auto least, auto defaultValue) {
     if (!(value >= least)) value = defaultValue;
   };
-  atLeast(maxIterations, 2, 10);
-  atLeast(numClusters, 2, 2);
   atLeast(numSamples, 1, 0);
-  atLeast(initType, 0, 0);
   atLeast(distance, 0, 0);
-  atLeast(groupRepresentatives, 1, 1);
-  atLeast(groupMinPoints, 1, 1);
-  atLeast(groupMaxPoints, 2, 0);
-  atLeast(groupMaxDistance, 0.0, 0.0);
-  atLeast(clusterMinPoints, 1, 1);
-  atLeast(clusterEps, 0.0, 0.0);
-  if (!(convergence > 0)) convergence = 1e-5;
+  if (method == kMeans) {
+    atLeast(maxIterations, 2, 10);
+    atLeast(numClusters, 2, 2);
+    atLeast(initType, 0, 0);
+    if (!(convergence > 0)) convergence = 1e-5;
+  } else {
+    atLeast(groupRepresentatives, 1, 1);
+    atLeast(groupMinPoints, 1, 1);
+    atLeast(groupMaxPoints, 2, 0);
+    atLeast(groupMaxDistance, 0.0, 0.0);
+  }
+  if (method == kDensity) {
+    atLeast(clusterMinPoints, 1, 1);
+    atLeast(clusterEps, 0.0, 0.0);
+  }
   if (method < kMeans || method > kDensity) return ZOLT_E_INVALID_OPTION;
   const bool isDistance = distance <= static_cast<std::int32_t>(Distance::Mismatches);
   if (method == kDensity && !(isDistance && clusterEps > 0)) return ZOLT_E_INVALID_ARGUMENT;

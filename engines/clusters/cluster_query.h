@@ -25,7 +25,7 @@ struct ClusterQuery : ClusterParms {
   void Describe(ParameterList& list);
   // For a table that isn't open yet: names of columns and formats, each terminated by a NUL.
   void Describe(ParameterList& list, Text& names, Text& formats);
-  // Replaces omitted parameters with their defaults. Fails if the others are invalid.
+  // Replaces omitted parameters of the method with their defaults. Fails if the others are invalid.
   Status Complete();
 
  private:

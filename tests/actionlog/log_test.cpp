@@ -230,7 +230,8 @@ TEST_F(ActionLogTest, RecordsTheTimeOfPhases) {
   }
   const auto lines = Lines();
   EXPECT_THAT(lines.at(1) + lines.at(2), Not(HasSubstr("EventMsg=")));
-  EXPECT_THAT(lines.at(1), HasSubstr(R"( "Convergence=." )"));
+  // The method has no such parameter.
+  EXPECT_THAT(Field(lines.at(1), "ExeCmd", "JnlMsg"), HasSubstr(R"( "Convergence=." "MaxIterations=0" )"));
   constexpr auto kHeading =
       "EventMsg=Timing=Timing On Rank 0 Tag Percent TtlTime Freq AveTime MinTime MaxTime ";
   EXPECT_THAT(lines.at(3), AllOf(HasSubstr(std::string(kHeading) + "CLUST 100 "), HasSubstr(" DBScan "),
