@@ -120,14 +120,14 @@ class ParameterList {
   LogItems* items = nullptr;  // while showing
 };
 
-// A parameter record that reads itself. The log shows it as received, and again as it is when the action
-// ends.
+// A parameter record that reads itself. The log shows it as received, even if it is refused, and again as it
+// is when the action ends.
 template <typename Query>
 class Parameters : public Query {
  public:
   explicit Parameters(RequestContext& request, Query known = {}) : Query(std::move(known)), ccx(request) {}
   ~Parameters() {
-    if (isRead) Show(ccx.logRecord.executed);
+    if (hasArrived) Show(ccx.logRecord.executed);
   }
   Parameters(const Parameters&) = delete;
   Parameters& operator=(const Parameters&) = delete;
@@ -136,10 +136,9 @@ class Parameters : public Query {
     Status status;
     ParameterList list(ccx, status);
     this->Describe(list);
-    RETURN_IF_FAILED(status);
-    isRead = true;
-    Show(ccx.logRecord.received);
-    return {};
+    hasArrived = status != ZOLT_E_CLIENT_IO;
+    if (hasArrived) Show(ccx.logRecord.received);
+    return status;
   }
 
  private:
@@ -156,7 +155,7 @@ class Parameters : public Query {
   }
 
   RequestContext& ccx;
-  bool isRead = false;
+  bool hasArrived = false;
 };
 
 // Reads names that are terminated or separated by NULs. As they take far more memory than the client has

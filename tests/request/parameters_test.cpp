@@ -59,16 +59,16 @@ TEST(ParametersTest, ReadsWhatIsDescribedAndShowsIt) {
   EXPECT_EQ(some.query.names, std::vector<Text>{U"a"});
 }
 
-TEST(ParametersTest, ValidatesCounts) {
+TEST(ParametersTest, ValidatesCountsAndShowsRefusedOnes) {
   const std::pair<Record, Status> odd[] = {
-      {{4, 3, 0, 0}, ZOLT_E_INVALID_OPTION}, {{4, -1, 0, 0}, ZOLT_E_INVALID_OPTION},
-      {{-1, 0, 0, 0}, ZOLT_E_NO_MEMORY},     {{2'000'000, 0, 0, 0}, ZOLT_E_NO_MEMORY},
-      {{4, 0, -1, 0}, ZOLT_E_NO_MEMORY},     {{4, 0, 0x7FFFFFFF, 0}, ZOLT_E_NO_MEMORY},
+      {{4, 3, 0, 7}, ZOLT_E_INVALID_OPTION}, {{4, -1, 0, 7}, ZOLT_E_INVALID_OPTION},
+      {{-1, 0, 0, 7}, ZOLT_E_NO_MEMORY},     {{2'000'000, 0, 0, 7}, ZOLT_E_NO_MEMORY},
+      {{4, 0, -1, 7}, ZOLT_E_NO_MEMORY},     {{4, 0, 0x7FFFFFFF, 7}, ZOLT_E_NO_MEMORY},
   };
   for (const auto& [record, status] : odd) {
     ReceivedQuery received(record);
     EXPECT_EQ(received.query.Read(), status) << record.nameChars << ' ' << record.nameCount;
-    EXPECT_EQ(received.request.ccx.logRecord.received, U"");
+    EXPECT_TRUE(received.request.ccx.logRecord.received.ends_with(UR"( "bins=7" "all=7")"));
   }
 }
 
