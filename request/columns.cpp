@@ -1,6 +1,7 @@
 #include "request/columns.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "request/body.h"
 #include "request/flags.h"
@@ -76,9 +77,12 @@ Status FindEach(RequestContext& ccx, TextView names, FindFunction find, std::vec
 
 Status ReadNames(RequestContext& ccx, std::int32_t characters, FindFunction find,
                  std::vector<const qjVar*>& columns) {
-  Text& names = ccx.logRecord.varNames;
+  Text names;
   RETURN_IF_FAILED(ccx.client.Read(names, characters));
-  return FindEach(ccx, names, find, columns);
+  const Status status = FindEach(ccx, names, find, columns);
+  names.insert(0, ccx.logRecord.varNames);  // of former lists
+  ccx.logRecord.varNames = std::move(names);
+  return status;
 }
 
 }  // namespace

@@ -90,6 +90,10 @@ class ParameterList {
   void NumericColumns(std::vector<const qjVar*>& columns, std::int32_t characters, std::int32_t count = 0);
   void FormattedColumns(std::vector<FormattedColumn>& columns, std::int32_t characters,
                         std::int32_t formatCharacters, bool force = false);
+  // Formats that have no effect but are logged.
+  void Formats(std::int32_t characters) {
+    Read([&] { return ccx.client.Read(ccx.logRecord.formatNames, characters); });
+  }
 
   // For the log only: a field of the record or of the header. Omits 0, missing values, and empty texts and
   // lists.

@@ -11,7 +11,6 @@ namespace {
 
 struct EdgeGraphQuery : QJPLIM_GRAPH_PARMS {
   std::vector<const qjVar*> columns[kColumns];  // at most one each
-  Text formats;
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_GRAPH_PARMS>(*this);
@@ -20,7 +19,7 @@ struct EdgeGraphQuery : QJPLIM_GRAPH_PARMS {
       i < kFirstAttribute ? list.Columns(columns[i], nameLengths[i], 1)
                           : list.NumericColumns(columns[i], nameLengths[i], 1);
     }
-    list.Elements(formats, formatNamesLength);
+    list.Formats(formatNamesLength);
   }
 };
 

@@ -41,7 +41,6 @@ struct HypergroupQuery : QJPLIM_HYPGRP_PARMS {
   // Names of vertex columns, each terminated by a NUL, or by a comma before a namespace.
   std::string narrowNames;
   Text names, otherNames;
-  Text formats;                      // of the vertices; ignored
   std::vector<std::int32_t> spaces;  // first column of each namespace
 
   void Describe(ParameterList& list) {
@@ -53,11 +52,11 @@ struct HypergroupQuery : QJPLIM_HYPGRP_PARMS {
       list.Elements(narrowNames, varNamesTextLength);
     }
     list.Elements(otherNames, tempTableVarNamesLength);
-    list.Elements(formats, formatNamesLength);
+    list.Formats(formatNamesLength);
     if (isWide) {
       list.Elements(spaces, namespaceCount);
       list.Elements(narrowNames, varNamesTextLength);
-    } else {
+    } else if (names.empty()) {
       Widen();
     }
     CompleteOptions();
@@ -178,13 +177,19 @@ Status FindNamed(RequestContext& ccx, TextView names, std::int32_t count,
   return std::cmp_equal(count, columns.size()) ? Status() : ZOLT_E_INVALID_OPTION;
 }
 
-Status ChooseColumns(RequestContext& ccx, const HypergroupQuery& query, HypergroupColumns& columns) {
+// Adds the names of chosen columns to the lists of `query`.
+Status ChooseColumns(RequestContext& ccx, HypergroupQuery& query, HypergroupColumns& columns) {
   const bool takesNumbers = IsOurClient(ccx);
   const bool isWide = query.numbers.flags & query.numbers.kWide;
   const auto nameCount = static_cast<std::int32_t>(std::ranges::count(query.names, U'\0'));
-  if (query.names.empty()) {
+  const bool namesVertices = !query.names.empty();
+  const auto choose = [](const qjVar* column, std::vector<const qjVar*>& chosen, Text& names) {
+    chosen.push_back(column);
+    (names += column->name) += U'\0';
+  };
+  if (!namesVertices) {
     for (const qjVar* const column : AllColumns(ccx)) {
-      if (column->type == qjVar::kCharacter) columns.vertices.push_back(column);
+      if (column->type == qjVar::kCharacter) choose(column, columns.vertices, query.names);
     }
     if (columns.vertices.empty()) {
       ccx.journal->Message(StatusLevel::Error, U"The table has no texts that could be vertices.");
@@ -195,9 +200,11 @@ Status ChooseColumns(RequestContext& ccx, const HypergroupQuery& query, Hypergro
   }
   if (!query.otherNames.empty()) {
     RETURN_IF_FAILED(FindNamed(ccx, query.otherNames, query.tempTableVarCount, columns.carriedColumns));
-  } else if (!query.names.empty()) {
+  } else if (namesVertices) {
     for (const qjVar* const column : AllColumns(ccx)) {
-      if (std::ranges::count(columns.vertices, column) == 0) columns.carriedColumns.push_back(column);
+      if (std::ranges::count(columns.vertices, column) == 0) {
+        choose(column, columns.carriedColumns, query.otherNames);
+      }
     }
   }
   if (!AreSpaces(query.spaces, columns.vertices.size())) return ZOLT_E_INVALID_OPTION;
@@ -220,7 +227,7 @@ Status FindGroups(RequestContext& ccx, GroupBy& groupBy, GraphColumns& graph) {
   return groupBy.keys.empty() ? Status() : ListLevels(ccx, ccx.visible, groupBy, graph.groups);
 }
 
-Status Compute(RequestContext& ccx, const HypergroupQuery& query, GraphTables& result) {
+Status Compute(RequestContext& ccx, HypergroupQuery& query, GraphTables& result) {
   const ActionTiming timing(ccx, U"HYPGRP");
   HypergroupColumns columns;
   GraphQuery graphQuery;

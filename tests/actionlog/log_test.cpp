@@ -161,6 +161,7 @@ TEST_F(ActionLogTest, NamesColumns) {
   AskAddColumn(address, "t", U"c", U"c = a");
   AskJoin(address, {"t"}, {{"t", U"a", {}, {U"b", U"a"}}});
   AskTop(address, {"t"}, {});
+  EXPECT_THROW(AskEdgeGraph(address, {"t"}, {.columns = {U"a", U"b"}}), RequestFailed);  // aren't texts
   const auto lines = Lines();
   EXPECT_EQ(Field(lines.at(1), "RawCmd", "ExeCmd"),
             R"(action=Summary "name=T" "timeout=-1" "SummaryFlags=4" "VarNames=b,A")");
@@ -168,6 +169,7 @@ TEST_F(ActionLogTest, NamesColumns) {
   EXPECT_THAT(Field(lines.at(3), "ExeCmd", "JnlMsg"),
               HasSubstr(R"( "Dimension-0=tableName=t varNames=b,a factKey=a dimKey=a dimName=Dim1")"));
   EXPECT_THAT(Field(lines.at(4), "RawCmd", "ExeCmd"), HasSubstr(R"( "VarNames=a,b,c")"));  // all columns
+  EXPECT_THAT(Field(lines.at(5), "RawCmd", "ExeCmd"), HasSubstr(R"( "VarNames=a,b")"));
 }
 
 TEST_F(ActionLogTest, DescribesNetworks) {
