@@ -58,10 +58,10 @@ class ParameterList {
 
   // The same after their number.
   template <typename Container>
-  void Counted(std::string_view key, Container& elements) {
+  void Counted(Container& elements) {
     std::int32_t count = 0;
     Read([&] { return ccx.client.Read(count); });
-    Elements(key, elements, count);
+    Elements(elements, count);
   }
 
   // Reads many records or texts together, since on a grid each read costs a message.
@@ -111,6 +111,10 @@ class ParameterList {
   template <std::integral Integer>
   void ItemOrZero(std::string_view key, Integer value) {
     Item(key, std::vector{value});
+  }
+  template <typename Number>
+  void PositiveItem(std::string_view key, Number value) {
+    if (value > 0) Item(key, value);
   }
 
  private:

@@ -30,8 +30,8 @@ struct ClientRows : QJPLIM_APPEND_PARMS {
     list.Elements(offsets, offsetCount);
     if (isOurClient && options & kLengths) list.Elements(lengths, offsetCount);
     if (isOurClient && options & kFormats) {
-      list.Counted("Formatnames=", formats);
-      list.Counted("OtherFormats=", otherFormats);
+      list.Counted(formats);
+      list.Counted(otherFormats);
     }
     if (hasRepresentation) list.Record(representation);
   }

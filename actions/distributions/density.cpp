@@ -17,14 +17,14 @@ namespace {
 struct DensityQuery : QJPLIM_KDE_PARMS {
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_KDE_PARMS>(*this);
-    if (bandWidth > 0) list.Item("BandWidth=", bandWidth);
+    list.PositiveItem("BandWidth=", bandWidth);
     list.Item("KernelType=", kernelType);
     list.Item("Lowerbound=", lowerBound);
     list.Item("Npoints=", points);
-    if (scale > 0) list.Item("Scale=", scale);
+    list.PositiveItem("Scale=", scale);
     list.Item("Upperbound=", upperBound);
     list.Item("Var=", var);
-    if (varId > 0) list.Item("Varid=", varId);
+    list.PositiveItem("Varid=", varId);
   }
 };
 

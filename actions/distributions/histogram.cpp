@@ -35,7 +35,7 @@ struct HistogramQuery : QJPLIM_HISTOGRAM_PARMS {
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_HISTOGRAM_PARMS>(*this);
-    if (binWidth > 0) list.Item("BinWidth=", binWidth);
+    list.PositiveItem("BinWidth=", binWidth);
     list.Item("BoundTyp=", boundType);
     list.Item("HistogramFlags=", histogramFlags);
     list.Item("MidType=", midType);
@@ -43,7 +43,7 @@ struct HistogramQuery : QJPLIM_HISTOGRAM_PARMS {
     list.Item("Nobs=", rows);
     list.Item("ScaleType=", scaleType);
     list.Item("Var=", var);
-    if (varId > 0) list.Item("VarId=", varId);
+    list.PositiveItem("VarId=", varId);
     list.Item("Xmax=", xMax);
     list.Item("Xmin=", xMin);
     if (binCount < 0) return;  // it will be refused

@@ -20,8 +20,8 @@ struct RegressionQuery : QJPLIM_REG_CORR_PARMS {
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_REG_CORR_PARMS>(*this);
     list.NumericColumns(columns, varNameChars, varNameCount);
-    list.Item("Nbest=", best);
-    list.Item("Order=", order);
+    list.PositiveItem("Nbest=", best);
+    list.PositiveItem("Order=", order);
   }
 };
 

@@ -185,13 +185,13 @@ struct PlotQuery : QJPLIM_SCATTERPLOT_PARMS {
     list.Item("Xmax=", xMax);
     list.Item("Xmin=", xMin);
     list.Item("Xpixels=", xPixels);
-    list.Item("Xvarid=", xId);
+    list.PositiveItem("Xvarid=", xId);
     list.Item("Xvarname=", xName);
     list.Item("Yformatname=", yFormatName);
     list.Item("Ymax=", yMax);
     list.Item("Ymin=", yMin);
     list.Item("Ypixels=", yPixels);
-    list.Item("Yvarid=", yId);
+    list.PositiveItem("Yvarid=", yId);
     list.Item("Yvarname=", yName);
   }
 };
@@ -247,14 +247,16 @@ struct PlotMatrixQuery : QJPLIM_SCATTERMATRIX_PARMS {
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_SCATTERMATRIX_PARMS>(*this);
     varNameChars == 0 ? list.NumericColumns(columns, 0) : list.Columns(columns, varNameChars, varNameCount);
-    list.Counted("Xmin=", lowest);
-    list.Counted("Xmax=", highest);
+    list.Counted(lowest);
+    list.Counted(highest);
+    list.Item("Aggregator=", aggregator);
     list.Item("Category=", category);
+    list.Item("Smoothertype=", smootherType);
     list.Item("Weight=", weight);
+    list.Item("Xmax=", highest);
+    list.Item("Xmin=", lowest);
     list.Item("Xpixels=", xPixels);
     list.Item("Ypixels=", yPixels);
-    list.Item("Smoothertype=", smootherType);
-    list.Item("Aggregator=", aggregator);
   }
 };
 

@@ -15,6 +15,7 @@
 #include "client/load.h"
 #include "client/models.h"
 #include "client/networks.h"
+#include "client/pairs.h"
 #include "client/statistics.h"
 #include "client/tables.h"
 #include "host/api/missing.h"
@@ -250,6 +251,7 @@ TEST_F(ActionLogTest, ShowsDefaultParameters) {
   AskTop(address, {"t"}, {.columns = {U"a"}, .largest = -5});
   AskAssessment(address, {"t"}, {.predictions = {U"a"}, .target = U"b"});
   AskFitModel(address, {"t"}, {.response = U"b", .effects = {{U"a"}}});
+  AskScatterMatrix(address, {"t"}, std::vector<Text>{U"a", U"b"}, {});
   const auto lines = Lines();
   EXPECT_THAT(Field(lines.at(1), "RawCmd", "ExeCmd"), HasSubstr(R"("k1=-5" "k2=0" "aggregatorFlags=0")"));
   EXPECT_THAT(Field(lines.at(1), "ExeCmd", "JnlMsg"), HasSubstr(R"("k1=1" "k2=0" "aggregatorFlags=8")"));
@@ -257,6 +259,7 @@ TEST_F(ActionLogTest, ShowsDefaultParameters) {
               HasSubstr(R"("CutStep=0.01" "MaxIterations=100" "NumBins=20")"));
   EXPECT_THAT(lines.at(4),
               HasSubstr(R"("Optimization=optimizeFlags=0 technique=4 minimumIterations=-1 nbest=0 )"));
+  EXPECT_THAT(Field(lines.at(5), "ExeCmd", "JnlMsg"), HasSubstr(R"( "Xmax=1,2" "Xmin=1,2" )"));
 }
 
 TEST_F(ActionLogTest, ShowsParametersThatAnActionHasChanged) {
