@@ -59,6 +59,13 @@ void SaveCodeGenParamToZoltLog(LogItems& items, const CodeGenOptions& options) {
   items.Add("scoringCodeOptions=", std::string_view(text));
 }
 
+void LogFields::Add(std::string_view key, std::string_view value) {
+  constexpr std::string_view kSeparators(",\0", 2);
+  std::string shown(value.substr(0, value.find_last_not_of(kSeparators) + 1));
+  std::ranges::replace(shown, '\0', ',');
+  if (!shown.empty()) Put(key, shown);
+}
+
 void LogFields::Add(std::string_view key, double value) {
   if (!IsMissing(value)) Put(key, ExactText(value));
 }

@@ -61,9 +61,7 @@ class LogFields {
     if (value != 0) Put(key, std::to_string(value));
   }
   void Add(std::string_view key, double value);
-  void Add(std::string_view key, std::string_view value) {
-    if (!value.empty()) Put(key, value);
-  }
+  void Add(std::string_view key, std::string_view value);  // shows NULs as commas, like LogItems
   void Add(std::string_view key, const std::vector<std::int32_t>& values);
   std::string_view Text() const { return text; }
 

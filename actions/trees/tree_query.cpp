@@ -41,9 +41,7 @@ void TreeQuery::Describe(ParameterList& list) {
     parts.Add("m=", forest.m);
     parts.Add("bootstrap=", forest.bootstrap);
     parts.Add("seed=", forest.seed);
-    std::string shown = events;
-    std::ranges::replace(shown, '\0', ',');
-    parts.Add("event=", std::string_view(shown));
+    parts.Add("event=", std::string_view(events));
     list.Item("RandomForestOptions=", parts.Text());
   }
   if (Has(kScoreCode) && !HasTreeFromClient()) list.Record(scoreCode);

@@ -32,6 +32,14 @@ TEST(LogItemsTest, ShowsEachKindOfValueInItsWay) {
   EXPECT_EQ(Show(std::vector<double>()), "");
 }
 
+TEST(LogItemsTest, ListsNamesInFields) {
+  LogFields fields;
+  fields.Add("a=", "x\0y\0"sv);
+  fields.Add("b=", "\0"sv);
+  fields.Add("c=", std::vector{0, 1});
+  EXPECT_EQ(fields.Text(), "a=x,y c=0,1");
+}
+
 TEST(LogItemsTest, PutsOptionsOfScoreCodeIntoOneItem) {
   const auto show = [](const CodeGenOptions& options) {
     LogItems items(*CreateTranscoder(kUtf8));
