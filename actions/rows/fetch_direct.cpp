@@ -23,6 +23,7 @@ struct DirectFetchQuery : QJPLIM_FETCH_PARMS {
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_FETCH_PARMS>(*this);
     if (nameCount != 0) list.Columns(columns, nameChars, nameCount);
+    list.Item("Fetchflags=", flags);
     list.Item("From=", from);
     list.Item("To=", to);
   }
