@@ -49,7 +49,8 @@ void ForecastQuery::Describe(ParameterList& list) {
   list.Item("forecastFlags=", forecastFlags);
   list.Item("lead=", lead);
   list.Item("tail=", tail);
-  list.Elements("aggregators=", aggregators, aggregatorCount);
+  list.Elements(aggregators, aggregatorCount);
+  if (!Has(kClientSeries)) list.Item("aggregators=", aggregators);
   if (Has(kCovariates | kCompanions)) {
     list.Record(roleCount);
     list.Elements(roles, roleCount);

@@ -213,7 +213,8 @@ TEST_F(ActionLogTest, DistinguishesForecastsOfClientRows) {
   Start(options);
   const std::vector<double> days{1, 5, 2, 6, 3, 7};  // each followed by its value
   AskForecasts(address, {.columns = {U"x"}, .time = U"day"}, {&days, 1});
-  EXPECT_THAT(Lines().at(0), AllOf(HasSubstr("RawCmd=action=ForecastData "), HasSubstr(R"( "varNames=x" )")));
+  EXPECT_THAT(Lines().at(0), AllOf(HasSubstr("RawCmd=action=ForecastData "), HasSubstr(R"( "varNames=x" )"),
+                                   Not(HasSubstr("aggregators="))));
 }
 
 TEST_F(ActionLogTest, RecordsTheTimeOfPhases) {
