@@ -35,6 +35,10 @@ void LogItems::Add(std::string_view key, std::string_view bytes) {
   Add(key, TextView(value).substr(0, kLongestBytes));
 }
 
+void LogItems::Add(std::string_view key, const LogFields& fields) {
+  Add(key, TextView(transcoder.Decode(fields.Text().substr(0, kLongestValue))));
+}
+
 void LogItems::Add(std::string_view key, double value) {
   if (!IsMissing(value)) Add(key, ToText(value));
 }

@@ -11,6 +11,8 @@
 
 namespace zolt {
 
+class LogFields;
+
 // A list of items `key="value"`, each preceded by a blank. Keys include the "=".
 class LogItems {
  public:
@@ -19,6 +21,7 @@ class LogItems {
   // Omits empty texts and lists. The NULs that separate names are shown as commas.
   void Add(std::string_view key, TextView value);
   void Add(std::string_view key, std::string_view bytes);  // up to 256 characters
+  void Add(std::string_view key, const LogFields& fields);
 
   // Omits 0.
   template <std::integral Integer>

@@ -60,7 +60,7 @@ void FitQuery::DescribeEffects(ParameterList& list) {
     parts.Add("effectName=", effect.Name());
     parts.Add("varIDs=", effect.variables);
     parts.Add("crossedNum=", effect.crossedNum);
-    list.Item("effect-" + std::to_string(i) + "=", parts.Text());
+    list.Item("effect-" + std::to_string(i) + "=", parts);
   }
 }
 
@@ -78,7 +78,7 @@ void FitQuery::DescribeOptimization(ParameterList& list) {
   }
   LogFields parts;
   ShowOptions(optimization, [&](std::string_view key, const auto& value) { parts.Add(key, value); });
-  list.Item("Optimization=", parts.Text());
+  list.Item("Optimization=", parts);
 }
 
 Status FitQuery::Complete(RequestContext& ccx) {

@@ -42,7 +42,7 @@ void TreeQuery::Describe(ParameterList& list) {
     parts.Add("bootstrap=", forest.bootstrap);
     parts.Add("seed=", forest.seed);
     parts.Add("event=", std::string_view(events));
-    list.Item("RandomForestOptions=", parts.Text());
+    list.Item("RandomForestOptions=", parts);
   }
   if (Has(kScoreCode) && !HasTreeFromClient()) list.Record(scoreCode);
   if (Has(kScoreCode) || Has(RandomForestOptions::kScoreCode)) list.Item(LogOptions(scoreCode));

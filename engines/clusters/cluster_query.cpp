@@ -60,7 +60,7 @@ void ClusterQuery::DescribeRest(ParameterList& list) {
   };
   add("terms=", terms);
   add("tokens=", delimiters);
-  list.Item("clusterterms=", parts.Text());
+  list.Item("clusterterms=", parts);
 }
 
 Status ClusterQuery::Complete() {

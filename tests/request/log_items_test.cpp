@@ -37,7 +37,7 @@ TEST(LogItemsTest, ListsNamesInFields) {
   fields.Add("a=", "x\0y\0"sv);
   fields.Add("b=", "\0"sv);
   fields.Add("c=", std::vector{0, 1});
-  EXPECT_EQ(fields.Text(), "a=x,y c=0,1");
+  EXPECT_EQ(Show(fields), " \"k=a=x,y c=0,1\"");
 }
 
 TEST(LogItemsTest, PutsOptionsOfScoreCodeIntoOneItem) {
@@ -55,6 +55,9 @@ TEST(LogItemsTest, PutsOptionsOfScoreCodeIntoOneItem) {
 TEST(LogItemsTest, TruncatesLongTexts) {
   EXPECT_EQ(Show("é" + std::string(1000, 'x')), " \"k=é" + std::string(255, 'x') + "\"");
   EXPECT_LT(Show(Text(10'000'000, U'x')).size(), 100'000u);
+  LogFields many;
+  for (int i = 0; i < 100; ++i) many.Add("each=", 1);
+  EXPECT_EQ(Show(many).size(), 704u);  // whole
 }
 
 }  // namespace
