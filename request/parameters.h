@@ -73,10 +73,10 @@ class ParameterList {
 
   // A name in a fixed-size field.
   void Name(std::string_view key, Text& name);
-  // Refuses an impossible value before anything depends on it.
-  bool Check(bool isPossible) {
+  // Refuses an impossible value before anything depends on it. Also returns false after earlier failures.
+  bool Check(bool isPossible = true) {
     Read([&] { return isPossible ? Status() : ZOLT_E_INVALID_OPTION; });
-    return isPossible;
+    return status ? status->Ok() : isPossible;
   }
 
   // Names, each terminated by NUL. The count says how many of them to use; 0 means all.

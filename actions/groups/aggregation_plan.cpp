@@ -413,6 +413,7 @@ void AggregateQuery::Describe(ParameterList& list) {
       for (std::size_t text = 0; text < std::size(item.texts); ++text) {
         list.Elements(item.texts[text], item.textLengths[text]);
       }
+      if (!list.Check()) itemCount = i;  // the client hasn't sent the others
     }
   });
   list.Elements(edgeName, edgeIdLength);

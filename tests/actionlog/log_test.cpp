@@ -7,6 +7,7 @@
 #include <optional>
 #include <thread>
 
+#include "actions/groups/wire.h"
 #include "client/clusters.h"
 #include "client/derived.h"
 #include "client/forecasts.h"
@@ -261,6 +262,25 @@ TEST_F(ActionLogTest, ShowsDefaultParameters) {
   EXPECT_THAT(lines.at(4),
               HasSubstr(R"("Optimization=optimizeFlags=0 technique=4 minimumIterations=-1 nbest=0 )"));
   EXPECT_THAT(Field(lines.at(5), "ExeCmd", "JnlMsg"), HasSubstr(R"( "Xmax=1,2" "Xmin=1,2" )"));
+}
+
+// A small request must not cause a long line.
+TEST_F(ActionLogTest, OmitsAnnouncedParametersThatAreMissing) {
+  Start(options);
+  const std::string path = logs.string() + ".csv";
+  std::ofstream(path) << "a\n1\n";
+  LoadCsv(address, path, "t");
+  std::filesystem::remove(path);
+  Connection connection = Ask(MakeHeader(action::aggregate, "t"));
+  connection.Authenticate();
+  AggregateParms all{};
+  all.itemCount = 1'000'000;
+  AggItemParms first{};
+  first.percentileCount = -1;
+  connection.Write(all);
+  connection.Write(first);
+  EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_NO_MEMORY);
+  EXPECT_LT(Lines().at(1).size(), 2000u);
 }
 
 TEST_F(ActionLogTest, ShowsParametersThatAnActionHasChanged) {
