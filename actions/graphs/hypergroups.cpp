@@ -59,8 +59,15 @@ struct HypergroupQuery : QJPLIM_HYPGRP_PARMS {
     } else if (names.empty()) {
       Widen();
     }
-    CompleteOptions();
     LogOptions(list);
+  }
+
+  // Some options imply others.
+  void CompleteOptions() {
+    if (numbers.structural & numbers.kColors) options.noColor = 0;
+    if (!options.noColor) options.graphPartition = 1;
+    if (numbers.structural & numbers.kCommunities) options.community = 1;
+    CompleteCommunityOptions(numbers, options);
   }
 
   std::uint32_t SpaceOf(std::size_t column) const {
@@ -88,14 +95,6 @@ struct HypergroupQuery : QJPLIM_HYPGRP_PARMS {
       if (spaces.empty()) spaces.push_back(0);
       spaces.push_back(count);
     }
-  }
-
-  // Some options imply others.
-  void CompleteOptions() {
-    if (numbers.structural & numbers.kColors) options.noColor = 0;
-    if (!options.noColor) options.graphPartition = 1;
-    if (numbers.structural & numbers.kCommunities) options.community = 1;
-    CompleteCommunityOptions(numbers, options);
   }
 
   Text ShownNames() const {
@@ -232,6 +231,7 @@ Status Compute(RequestContext& ccx, HypergroupQuery& query, GraphTables& result)
   HypergroupColumns columns;
   GraphQuery graphQuery;
   GraphColumns graph;
+  query.CompleteOptions();
   const auto read = [&]() -> Status {
     RETURN_IF_FAILED(ChooseColumns(ccx, query, columns));
     for (FormattedColumn& vertex : FormatColumns(columns.vertices, {}, true)) {
