@@ -23,10 +23,13 @@ void ReadReplicas::SetReplicas(std::vector<Replica> replicas) {
   hasReplicas = true;
 }
 
+bool ReadReplicas::Has(std::int32_t rank) const {
+  return hasReplicas && rank >= 0 && std::cmp_less(rank, all.size());
+}
+
 const ProtectionEntry& ReadReplicas::RightOf(std::int32_t rank) const {
-  const bool isKnown = hasReplicas && rank >= 0 && std::cmp_less(rank, all.size());
-  return isKnown ? all[static_cast<std::size_t>(rank)].right
-                 : server.protection[InstanceState::kAdministration];
+  return Has(rank) ? all[static_cast<std::size_t>(rank)].right
+                   : server.protection[InstanceState::kAdministration];
 }
 
 std::vector<char> ReadReplicas::Choose(std::int32_t count) const {

@@ -79,6 +79,7 @@ class ReadReplicas final : public InstanceData {
   // Sets the replicas, one for each process of the grid.
   void SetReplicas(std::vector<Replica> replicas);
   bool HasReplicas() const { return hasReplicas; }
+  bool Has(std::int32_t rank) const;  // whether there is a replica beside the process with this rank
   // The key by which a replica proves its identity. For an unknown rank: the administrator key of this
   // server.
   const ProtectionEntry& RightOf(std::int32_t rank) const;

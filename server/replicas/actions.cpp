@@ -46,6 +46,7 @@ Status WriteBlocks(ClientLink& client, const ServerTable& table) {
 }  // namespace
 
 Status AskIfReplica(RequestContext& ccx) {
+  if (!ccx.instance.Data<ReadReplicas>().Has(ccx.header.actionCount)) return ZOLT_E_INVALID_OPTION;
   return Challenge(ccx, KeyOfReplica(ccx), ZOLT_E_PERMISSION_VALUE);
 }
 
@@ -53,8 +54,6 @@ Status AskIfReplica(RequestContext& ccx) {
 // grid's list lets clients find the table; it has a temporary name and the settings of the table that it is
 // derived from.
 Status AddRankTempTable(RequestContext& ccx) {
-  const std::int32_t rank = ccx.header.actionCount;
-  if (rank < 0 || rank >= ccx.Grid().Size()) return ZOLT_E_INVALID_OPTION;
   TemporaryTable made;
   RETURN_IF_FAILED(AddTempTable(ccx, {}, made));
   made.table->isInReplica = true;
@@ -67,7 +66,7 @@ Status AddRankTempTable(RequestContext& ccx) {
   if (ccx.instance.TalksToClients()) {
     std::vector<ReadReplicas::Keys> keys(static_cast<std::size_t>(ccx.Grid().Size()));
     // Every client that knows the name may use it.
-    keys[static_cast<std::size_t>(rank)].fill(ProtectionEntry::kNoKey);
+    keys[static_cast<std::size_t>(ccx.header.actionCount)].fill(ProtectionEntry::kNoKey);
     ccx.instance.Data<ReadReplicas>().Add(made.table, ReadReplicas::kNotMeasured, std::move(keys));
   }
   ccx.answered = true;  // the reply begins with the length of the name instead of a status

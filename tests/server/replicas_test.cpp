@@ -335,9 +335,15 @@ TEST_F(ReplicasTest, GetKeysFromOtherMachines) {
 }
 
 TEST_F(ReplicasTest, AcceptOnlyTheirGrid) {
+  const QJPLIM_ACTION name = MakeHeader(action::addRankTempTable);
+  const auto askAsAdministrator = [&] {
+    Connection connection(server);
+    connection.Write(name);
+    connection.Authenticate();
+  };
+  EXPECT_EQ(StatusOfRequest(askAsAdministrator), ZOLT_E_INVALID_OPTION);  // there are no replicas yet
   AddTable("T", 10);
   const std::string table = AskScoredTable(server, {.rows = {"T"}, .program = U"y = 2 * x"});
-  QJPLIM_ACTION name = MakeHeader(action::addRankTempTable);
   QJPLIM_ACTION drop = MakeHeader(action::dropTable, table);
   drop.flags |= flag::fromReplica;
   for (const QJPLIM_ACTION& header : {name, drop}) {
