@@ -292,6 +292,7 @@ Status UpdateTableData(RequestContext& ccx) {
   SendRCAndMessages(ccx, {});
   ccx.client.Write(std::int32_t{1});
   ccx.client.Write(updated);
+  ccx.client.Write(std::int32_t{0});  // the status of the request, which other clients read
   return {};
 }
 

@@ -310,6 +310,9 @@ TEST_P(ChangesTest, ConvertTheByteOrderOfClients) {
   Connection updates = ask(action::update);
   updates.Write(row);
   updates.Expect();
+  (void)updates.Read<std::int32_t>();
+  EXPECT_EQ(updates.Read<std::int64_t>(), 1);
+  updates.Expect();
   EXPECT_EQ(Count("T", U"id = 2 and x = 100 and kind = 'odd'"), 1);
 
   Connection appends = ask(action::appendTable);
