@@ -163,10 +163,8 @@ Status Commit(RequestContext& ccx, const ServerTable& layout, std::shared_ptr<Ta
 // `layout`: the table's columns, adapted to the new rows.
 Status Prepare(RequestContext& ccx, ClientRows& rows, SharedTable& layout, std::vector<RowMap::Move>& moves) {
   const ServerTable& table = *ccx.visible.table;
-  if (table.partitions && rows.options & QJPLIM_APPEND_PARMS::kAsInTable) {
+  if (table.partitions && rows.options & QJPLIM_APPEND_PARMS::kAsInTable)
     rows.columns.clear();  // all of them
-    rows.offsets.clear();
-  }
   if (table.file->IsCompressed() && !table.orderBy.empty())
     return ccx.journal->Report(ZOLT_E_COMPRESS_ORDERED);
   qjVarList wanted;

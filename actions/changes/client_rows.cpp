@@ -43,7 +43,7 @@ Status ClientRows::Map(RequestContext& ccx, const ServerTable& table,
     }
     return {};
   };
-  if (columns.size() != offsets.size()) return ZOLT_E_INVALID_OPTION;
+  if (!columns.empty() && columns.size() != offsets.size()) return ZOLT_E_INVALID_OPTION;
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const qjVar& column = columns[i]->offset < 0 ? *columns[i] : *table.columns->FindName(columns[i]->name);
     RETURN_IF_FAILED(add(column, offsets[i], lengths.empty() ? column.length : lengths[i]));

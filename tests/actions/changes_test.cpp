@@ -289,6 +289,14 @@ TEST_P(ChangesTest, AppendRows) {
             }),
             ZOLT_E_INVALID_OPTION);
   EXPECT_EQ(StatusOfRequest([&] { TableAppend(address, "T", {8}); }), ZOLT_E_INVALID_OPTION);
+  EXPECT_EQ(StatusOfRequest([&] {
+              TableAppend(address, "T", {Length(), {U"x"}, {0, 4}});
+            }),
+            ZOLT_E_INVALID_OPTION);
+  TableAppend all(address, "T", {Length(), {}, {4}});  // without names, offsets have no meaning
+  all.Send(Rows(300'000, 300'001));
+  all.Finish();
+  EXPECT_EQ(Count("T", U"id = 300000 and x = 3000000"), 1);
 }
 
 // Clients with another byte order specify it in the request.
