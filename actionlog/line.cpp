@@ -41,7 +41,6 @@ void SaveCCXParamToZoltLog(LogItems& items, const RequestContext& ccx) {
   items.Add("SortOrder=", TextView(Directions(body.orderBy)));
   items.Add("OrderByAggregators=", body.orderBy.aggregators);
   if (!body.columns) return;
-  items.Add("TempComputedColumnNames=", TextView(body.columns->name));
   items.Add("TempComputedColumnNames=", body.columns->names);
   items.Add("TempComputedColumnExpression=", TextView(body.columns->expression));
 }

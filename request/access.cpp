@@ -128,8 +128,8 @@ std::shared_ptr<TableFile> VisibleRows(const RequestContext& ccx, const ServerTa
 
 Status CompileRequestColumns(RequestContext& ccx) {
   if (!ccx.body.columns) return {};
-  const auto& [name, expression, names] = *ccx.body.columns;
-  return AddTemporaryColumns(ccx, {name.empty() ? names : std::vector{name}, expression});
+  const auto& [names, expression] = *ccx.body.columns;
+  return AddTemporaryColumns(ccx, {names, expression});
 }
 
 // A request with a partition key treats this partition as the whole table. Its rows are in a single process.

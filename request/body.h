@@ -13,12 +13,10 @@
 
 namespace zolt {
 
-// Computed columns that exist only during the request: one expression with the name of its column, or a
-// program and the names of the columns that it computes.
+// Computed columns that exist only during the request, and the expression or program that computes them.
 struct TemporaryColumns {
-  Text name;
-  Text expression;
   std::vector<Text> names;
+  Text expression;
 };
 
 // The tables that a request names in addition to the one in its header.

@@ -20,8 +20,10 @@ QJPLIM_TABLEINFO FillInTableInfo(const ServerTable& table) {
   return info;
 }
 
-void WriteTableInfo(ClientLink& client, const ServerTable& table) {
-  client.Write(FillInTableInfo(table));
+void WriteTableInfo(ClientLink& client, const ServerTable& table, std::size_t temporaryColumns) {
+  QJPLIM_TABLEINFO info = FillInTableInfo(table);
+  info.columns += static_cast<std::int32_t>(temporaryColumns);
+  client.Write(info);
   client.WriteText(table.label);
   client.WriteText(table.partitionBy);
   client.WriteText(table.orderBy);

@@ -39,8 +39,8 @@ static_assert(offsetof(QJPLIM_TABLEINFO, partitionBy) == 592);
 
 QJPLIM_TABLEINFO FillInTableInfo(const ServerTable& table);
 
-// Sends the record and the texts that follow it.
-void WriteTableInfo(ClientLink& client, const ServerTable& table);
+// Sends the record and the texts that follow it. The request may add temporary columns to the table.
+void WriteTableInfo(ClientLink& client, const ServerTable& table, std::size_t temporaryColumns = 0);
 
 }  // namespace zolt
 #pragma GCC diagnostic pop

@@ -56,8 +56,10 @@ Status ReadColumns(RequestContext& ccx) {
     return ccx.journal->Report(ZOLT_E_EXPRESSION_MISSING, {ccx.header.TableName()});
   }
   RETURN_IF_FAILED(ccx.client.Read(columns.expression, parameters.expressionLength));
-  columns.name = FieldText(parameters.name);
-  if (!columns.name.empty()) return {};
+  if (const TextView name = FieldText(parameters.name); !name.empty()) {
+    columns.names.emplace_back(name);
+    return {};
+  }
 
   std::int32_t count, length;
   RETURN_IF_FAILED(ccx.client.Read(count));

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "request/body.h"
 #include "request/flags_of.h"
 #include "request/reply.h"
 #include "request/statistics_tables.h"
@@ -31,7 +32,8 @@ Status TableInfo(RequestContext& ccx) {
   if (ccx.visible.table) {
     SendRCAndMessages(ccx, {});
     ccx.client.Write(std::int32_t{1});
-    WriteTableInfo(ccx.client, *ccx.visible.table);
+    const auto& temporary = ccx.body.columns;
+    WriteTableInfo(ccx.client, *ccx.visible.table, temporary ? temporary->names.size() : 0);
     const TableFile& file = *ccx.visible.table->file;
     if (IsOurClient(ccx)) ccx.client.Write(file.globalRows - file.liveRows);  // deleted rows
     return {};

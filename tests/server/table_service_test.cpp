@@ -69,6 +69,11 @@ TEST_P(TableServiceTest, DescribesTablesAndColumns) {
   EXPECT_EQ(table.info.columns, 2);
   EXPECT_EQ(table.info.encoding, kUtf8);
   EXPECT_FALSE(FieldText(table.info.owner).empty());
+  Connection connection(address);
+  zolt::Ask(connection, action::tableInfo, {.table = "stock", .columns = {U"twice"}, .program = U"2 * id"});
+  connection.Expect();
+  (void)connection.Read<std::int32_t>();  // number of tables
+  EXPECT_EQ(connection.Read<QJPLIM_TABLEINFO>().columns, 3);
 
   AskDrop(address, "sales");
   EXPECT_THAT(Names(), ElementsAre("STOCK"));
