@@ -407,7 +407,8 @@ Status Compute(RequestContext& ccx, Parameters<ForecastQuery>& query, ForecastRe
 Status RequestRightToForecast(RequestContext& ccx) {
   if (!ccx.header.TableName().empty()) return {};
   const ProtectionEntry& right = ccx.instance.protection[InstanceState::kForecastWithoutTable];
-  return ChallengeByAllProcesses(ccx, KeyUnlessSigned(ccx, right), ZOLT_E_PERMISSION_VALUE);
+  return ChallengeByAllProcesses(ccx, KeyUnlessSigned(ccx, right), ZOLT_E_TABLE_PROTECTION,
+                                 U"Permission denied: the access key of the client is missing or wrong.");
 }
 
 Status ForecastSeries(RequestContext& ccx) {

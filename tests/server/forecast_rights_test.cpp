@@ -46,7 +46,7 @@ class ForecastRights : public GridTest, public testing::WithParamInterface<int> 
 TEST_P(ForecastRights, RequireTheKeyOrAGrant) {
   const std::uint64_t key = general->Instance().protection[InstanceState::kForecastWithoutTable].key;
   EXPECT_EQ(Ask(key), Status());
-  EXPECT_EQ(Ask(key + 1), ZOLT_E_PERMISSION_VALUE);
+  EXPECT_EQ(Ask(key + 1), ZOLT_E_TABLE_PROTECTION);
   const GrantTerms ofForecasts{.action = action::forecast}, ofOthers{.action = action::numRows};
   EXPECT_EQ(Ask(0, &ofForecasts), Status());
   EXPECT_NE(Ask(key, &ofOthers), Status());
