@@ -4,7 +4,7 @@
 #include "request/saved_files.h"
 
 namespace zolt {
-ActionFunction DirectZolt, ExportTable, ImportTable, LoadCube, SaveTable;
+ActionFunction RequestRightToLoadCube, DirectZolt, ExportTable, ImportTable, LoadCube, SaveTable;
 }
 
 namespace zolt::files {
@@ -24,7 +24,7 @@ std::span<const Action> Actions() {
        .run = SaveTable,
        .right = RightToSave,
        .needsGrid = true},
-      {.code = action::loadCube, .run = LoadCube, .use = TableUse::Upload},
+      {.code = action::loadCube, .run = LoadCube, .use = TableUse::None, .ask = RequestRightToLoadCube},
       {.code = action::exportTable,
        .name = "ExportTable",
        .run = ExportTable,

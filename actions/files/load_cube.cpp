@@ -5,7 +5,9 @@
 
 #include "actions/files/cube.h"
 #include "actions/files/storage.h"
+#include "request/authentication.h"
 #include "request/finish_table.h"
+#include "request/reply.h"
 #include "request/saved_files.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
@@ -171,19 +173,35 @@ Status SendKeys(RequestContext& ccx, ServerTable& table) {
   return ccx.instance.TalksToClients() ? HandOverKeys(ccx, table) : Status();
 }
 
+Status MakeTable(RequestContext& ccx, const Cube& cube, TableList::Reservation& name, ServerTable& table) {
+  RETURN_IF_FAILED(ReserveName(ccx, ccx.header.TableName(), name));
+  RETURN_IF_FAILED(Agreed(ccx, [&] { return Define(ccx, cube, table); }));
+  RETURN_IF_FAILED(CubeLoader(ccx, cube, *table.file).Load());
+  FinishTable(ccx, table);
+  return Agreed(ccx, [&] { return MakeKeys(ccx, table); });
+}
+
 }  // namespace
 
+// The client reads the status of its right by itself, before that of the request.
+Status RequestRightToLoadCube(RequestContext& ccx) {
+  const ProtectionEntry& right = ccx.instance.protection[InstanceState::kAddTables];
+  const Status status = Challenge(ccx, right, ZOLT_E_PERMISSION_VALUE);
+  if (ccx.instance.TalksToClients()) ccx.client.Write(status.Code());
+  return status;
+}
+
 Status LoadCube(RequestContext& ccx) {
-  ccx.client.Write(std::int32_t{0});
   Cube cube{};
   RETURN_IF_FAILED(cube.Read(ccx.client));
   TableList::Reservation name;
-  RETURN_IF_FAILED(ReserveName(ccx, ccx.header.TableName(), name));
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, ccx.header.TableName()));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return Define(ccx, cube, *table); }));
-  RETURN_IF_FAILED(CubeLoader(ccx, cube, *table->file).Load());
-  FinishTable(ccx, *table);
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, *table); }));
+  const Status made = MakeTable(ccx, cube, name, *table);
+  if (made.Failed()) {
+    (void)SendStatus(ccx, made);
+    ccx.answered = false;  // the client reads the status of the request, too
+    return made;
+  }
   ccx.client.Write(std::int32_t{0});
   RETURN_IF_FAILED(Agreed(ccx, [&] { return SendKeys(ccx, *table); }));
   PublishTable(ccx, std::move(name), std::move(table));

@@ -119,7 +119,11 @@ class LoadCubeTest : public GridTest {
     connection.Write(CubeMeasureRecord{"sold", 0});
     connection.Write(CubeMeasureRecord{"planned", CubeMeasureRecord::kIsMissing});
     connection.Write(CubeMeasureRecord{"sent", 0});
-    connection.Expect();
+    const StatusReply made = connection.ReadStatus();
+    if (made.status.Failed()) {
+      isToldTwice = !connection.HasEnded();
+      throw RequestFailed(made);
+    }
     connection.Write(ReceiveKeys(connection).Code());
     connection.Expect();
   }
@@ -175,6 +179,7 @@ class LoadCubeTest : public GridTest {
     std::array<int, kGroups + 1> cuts;  // boundaries between its groups of periods
   };
   std::vector<File> files = {{"south.elsewhere.org", {0, 2, 4}}, {"north", {4, 6, 7}}, {"east", {7, 9, 10}}};
+  bool isToldTwice = false;  // whether a failure of the last request was followed by a final status
   const std::string folder = testing::TempDir() + "cubes_" + std::to_string(getpid());
 };
 
@@ -185,8 +190,18 @@ TEST_F(LoadCubeTest, JoinsTheCellsOfAllFiles) {
     Load(isByCell);
     ExpectCells();
     EXPECT_EQ(StatusOfRequest([&] { Load(isByCell); }), ZOLT_E_TABLE_EXISTS);
+    EXPECT_TRUE(isToldTwice);
     AskDrop(address, "CUBE");
   }
+}
+
+TEST_F(LoadCubeTest, RefusesClientsWithoutTheRight) {
+  StartOnMachines({"here"});
+  Connection connection(address);
+  connection.Write(MakeHeader(action::loadCube, "CUBE"));
+  connection.AnswerChallenge(0);
+  EXPECT_EQ(Status(connection.Read<std::uint32_t>()), ZOLT_E_PERMISSION_VALUE);
+  EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_PERMISSION_VALUE);
 }
 
 // The server may be a single process, and some worker processes may get no cells.
