@@ -56,6 +56,7 @@ struct Note {
   Text unless{};    // a clause; if any row meets it, the text is right
   Text missing{};   // if these rows lack a value, the clause that finds them
   // Texts that the text compares with a column. Instead of a sentence, there may be similar ones in its rows.
+  // None if it asks for their order.
   Text column{};
   std::vector<Text> texts{};
 };

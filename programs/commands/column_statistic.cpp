@@ -69,16 +69,21 @@ std::string HowToSortDates(const std::set<std::string>& texts, const std::string
 // Tells that the texts of a column have another order than the numbers, dates or times that they mean.
 std::string DescribeOrder(const ServerAddress& server, const std::string& table, const std::string& column) {
   const std::set<std::string> texts = ReadFirstTexts(server, table, Decode(column));
-  const std::string name = WithoutControls(column), dates = HowToSortDates(texts, column);
   const TextsAsNumbers numbers = ReadAsNumbers(server, table, column, texts);
-  if (numbers.areMostlyNumbers) return name + " has texts, so 10 comes before 9." + numbers.advice;
+  return numbers.areMostlyNumbers
+             ? WithoutControls(column) + " has texts, so 10 comes before 9." + numbers.advice
+             : DescribeOrderOfTimes(texts, column);
+}
+
+}  // namespace
+
+std::string DescribeOrderOfTimes(const std::set<std::string>& texts, const std::string& column) {
+  const std::string name = WithoutControls(column), dates = HowToSortDates(texts, column);
   if (!dates.empty()) return name + " has dates as texts, which have another order. To sort dates, " + dates;
   return ReadAsFields(texts).OrderOfTimes() == TimeOrder::Sorted
              ? ""
              : name + " has texts, so 10:00 comes before 9:05.";
 }
-
-}  // namespace
 
 std::string ConvertTexts(const std::string& table, const std::vector<ColumnInfo>& columns, Text& column) {
   const Text number =

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -50,5 +51,7 @@ void NoteSortedTexts(const ServerAddress& server, const std::string& table, cons
                      const DateColumns& dates);
 void NoteSortedTexts(const ServerAddress& server, const std::string& table,
                      std::span<const Grouping::Order> order);
+// The same for texts of a column that are dates or times. Empty for others.
+std::string DescribeOrderOfTimes(const std::set<std::string>& texts, const std::string& column);
 
 }  // namespace zolt

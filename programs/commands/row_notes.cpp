@@ -8,6 +8,7 @@
 
 #include "client/rows.h"
 #include "client/statistics.h"
+#include "programs/commands/column_statistic.h"
 #include "programs/commands/dates_in_texts.h"
 #include "programs/commands/input_checks.h"
 #include "programs/commands/messages.h"
@@ -130,6 +131,13 @@ class NotePrinter {
   // Adds notes on typed texts for which other ones may be meant. If a condition selects nothing, any may be.
   void CompareTexts(const Selection& selected, const Note& typed, std::vector<Note>& notes) {
     constexpr std::size_t kShown = 5, kLongest = 60;
+    if (typed.texts.empty()) {
+      const std::string order =
+          DescribeOrderOfTimes(FirstTexts(selected.table, typed.column, U""), Encode(typed.column));
+      if (!order.empty())
+        notes.push_back({.sentence = Decode(order), .rows = U"1", .decided = typed.decided});
+      return;
+    }
     const std::vector<Text> known = ReadTexts(selected, typed);
     std::vector<Text> others = known;
     std::erase_if(others, [&](const Text& each) { return std::ranges::count(typed.texts, each) > 0; });

@@ -1,7 +1,9 @@
 // Finds what may not be meant in a condition, if the rows show that it matters. These are all rules:
 //
 //   missing values   price < 5 also selects rows without a price
-//   texts            status <> 'invoiced' also selects those with Invoiced
+//   texts            status <> 'invoiced' also selects those with Invoiced, and day > '2024-01-15' is no
+//   order of
+//                    dates if some are written as 3.1.2024
 //   units            vat > 5 selects none, since 5% is 0.05 (in units.cpp)
 //   midnight         opened <= '2026-01-31' leaves out nearly all of that day
 //   rounding errors  total - paid > 0 also selects those that were paid in parts
@@ -73,7 +75,7 @@ class ClauseNotes {
         mayDecide = ifLess != isNegated || (ifEqual != isNegated && !isCompared);
     if (mayDecide && !isLimited && !treatsMissing)
       NoteMissing(test, value, value.isText && other && !other->isText ? U" + 0" : U"");
-    if (value.isText) return IsOrder(test) ? void() : NoteTexts(test, value, constants);
+    if (value.isText) return NoteTexts(test, value, constants);
     if (text.HasDates(value)) {
       Add(test, NoteOnSum(text, value, other));
       if (ifEqual != ifGreater) NoteMidnight(test, value, constants, ifGreater);
@@ -95,8 +97,10 @@ class ClauseNotes {
 
   void NoteTexts(const Node& test, const Node& value, const std::vector<TextView>& constants) {
     const KnownColumn* const column = text.ColumnOf(value);
-    if (!column || constants.empty() || constants.size() > kMostNotes) return;
+    if (!column || constants.size() > kMostNotes) return;
     Note note{.rows = U"1", .column = column->name};
+    if (IsOrder(test)) return Add(test, std::move(note));
+    if (constants.empty()) return;
     for (const TextView each : constants) note.texts.emplace_back(TrimRight(Lexer(each).Current().text));
     Add(test, std::move(note));
   }
@@ -130,7 +134,7 @@ class ClauseNotes {
         size(text.Whole(IsSum(*calculated) ? *calculated->arguments[0] : *calculated));
     const bool acceptsEqual = AcceptedOrders(test, 0)[1];
     Add(test, {.sentence = U"Some values differ only by rounding errors. Write round(" +
-                           (isFirst ? left : right) + U", 0.01).",
+                           Text(text.Whole(*calculated)) + U", 0.000001).",
                .rows = U"0 < abs((" + left + U") - (" + right + U")) < 1e-12 * abs(" + size + U") and (" +
                        Text(text.Whole(test)) + (acceptsEqual ? U") = 0" : U") = 1")});
   }

@@ -35,7 +35,7 @@ constexpr TextView kSeparators = U"Write numbers without separators, and decimal
 
 // Equivalents of functions and unquoted values.
 constexpr Equivalent kWords[] = {
-    {U"mod(price * 100, 10) < 7, which selects rows by the last digit of a number",
+    {U"mod(id, 10) < 7, which selects rows by the last digit of a number",
      U"rand random ranuni runif uniform"},
     {U"+ 0, which converts text to a number", U"cast float input to_number number"},
     {U"length", U"len strlen nchar"},

@@ -8,7 +8,7 @@
 namespace zolt::programs {
 namespace {
 
-// Whether a value is the difference of two times, in seconds. Whole minutes beside it are meant.
+// Whether a value is the difference of two times, in seconds.
 bool IsDuration(const AnalyzedText& text, const Node& value) {
   const Node &source = text.SourceOf(value),
              &difference = Is(source, Opcode::Absolute) ? *source.arguments[0] : source;
@@ -34,7 +34,7 @@ Note NoteOnNumber(const AnalyzedText& text, const Node& value, const Text& in, T
                         U". Write 5% as 0.05.",
             .rows = size + U" > 0",
             .unless = size + U" >= " + times(0.25)};  // few percentages are above 100%
-  if (IsDuration(text, value) && std::fmod(number, 60) != 0)
+  if (IsDuration(text, value) && number != 0)
     return {.sentence = U"All values of " + Text(text.Whole(value)) + U" are much larger than " +
                         Text(written) + U". Write 8 hours as 8 * 3600 seconds.",
             .rows = size + U" > " + times(15),
@@ -43,9 +43,12 @@ Note NoteOnNumber(const AnalyzedText& text, const Node& value, const Text& in, T
 }
 
 Note NoteOnSum(const AnalyzedText& text, const Node& sum, const Node* others) {
+  constexpr double kMinutes = 300;  // ordered + 60 rather means days than a minute
   const auto& [times, number, third] = sum.arguments;
   const auto areTimes = [&](const Node& each) { return text.DatesOf(each) == DateKind::DateTimes; };
-  if (!IsSum(sum) || !areTimes(sum) || std::fmod(number->number, 60) == 0) return {};
+  if (!IsSum(sum) || !areTimes(sum)) return {};
+  if (number->number == 0 || (std::abs(number->number) >= kMinutes && std::fmod(number->number, 60) == 0))
+    return {};
   const auto haveSeconds = [&](const Node& each) { return U"mod(" + text.InClauses(each) + U", 60) > 0"; };
   const Text in = text.InClauses(*times),
              orOthers = others && areTimes(*others) ? U" or " + haveSeconds(*others) : U"";

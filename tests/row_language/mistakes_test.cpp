@@ -117,8 +117,8 @@ TEST(Mistakes, OfOtherLanguagesAreExplained) {
       {U"sqr(units) > 3", U"There is no function sqr. Did you mean sqrt?"},
       {U"find(region, 'st') > 0", U"There is no function find. Did you mean index(text, part)?"},
       {U"rand(1) < 0.7",
-       U"There is no function rand. Did you mean mod(price * 100, 10) < 7, which selects rows by the last "
-       U"digit of a number?"},
+       U"There is no function rand. Did you mean mod(id, 10) < 7, which selects rows by the last digit of a "
+       U"number?"},
       {U"price = 1,250.00", U"Write numbers without separators, and decimals with a point, unlike 1,250.00"},
       {U"substr(region, 0, 3) = 'Eas'",
        U"Positions begin at 1. For the last two characters, write for example: substr(region, "

@@ -165,10 +165,10 @@ TEST_F(RowNotes, MissingValuesPreventUpdates) {
 
 // All commands tell the same. Updates are refused only if they change rows that a note is about.
 TEST_F(RowNotes, AreTheSameForAllCommands) {
-  Run("printf 'id,state,begins,ends,rate,grams,checked,total,code\n"
-      "1,open,2024-06-01 08:00,2024-06-01 11:00,5%%,600,0,42,007\n"
-      "2,Open,2024-06-02 09:30,2024-06-02 10:15,10%%,250,0,17.5,12\n"
-      "3,paid,2024-06-03 10:00,2024-06-03 18:00,,1900,0,133,13\n' > " +
+  Run("printf 'id,state,begins,ends,rate,grams,checked,total,code,due\n"
+      "1,open,2024-06-01 08:00,2024-06-01 11:00,5%%,600,0,42,007,3.6.2024\n"
+      "2,Open,2024-06-02 09:30,2024-06-02 10:15,10%%,250,0,17.5,12,12.6.2024\n"
+      "3,paid,2024-06-03 10:00,2024-06-03 18:00,,1900,0,133,13,tbd\n' > " +
       file + "; zolt load " + file + " rows");
   const std::string day =
                         "A date without a time means midnight. All of this day is '2024-06-02' <= begins < "
@@ -204,9 +204,17 @@ TEST_F(RowNotes, AreTheSameForAllCommands) {
       {"grams > 6 and id <> 999", "", false},
       {"ends - begins > 8",
        "All values of ends - begins are much larger than 8. Write 8 hours as 8 * 3600 seconds.", true},
+      {"ends - begins > 60",
+       "All values of ends - begins are much larger than 60. Write 8 hours as 8 * 3600 seconds.", true},
       {"ends > begins + 2", seconds, true},
       {"total <> grams * 0.07",
-       "Some values differ only by rounding errors. Write round(grams * 0.07, 0.01).", true},
+       "Some values differ only by rounding errors. Write round(grams * 0.07, 0.000001).", true},
+      {"mod(grams * 0.07, 2) > 0",
+       "Some values differ only by rounding errors. Write round(grams * 0.07, 0.000001).", true},
+      {"due > '2024-06-05'",
+       "due has dates as texts, which have another order. To sort dates, load the table with --date due.",
+       true},
+      {"code > '01'", "", false},
       {"abs(total - grams * 0.07) > 0.01", "", false},
       {"checked = 0 or checked > 1", "", false},
       {"rate > 0 and rate < 1", "", false},
@@ -232,6 +240,8 @@ TEST_F(RowNotes, AreTheSameForAllCommands) {
       {"grams = 1.250", grams},
       {"grams = 20; checked = 1", ""},
       {"ends = begins + 7", seconds},
+      {"ends = begins + 60", seconds},
+      {"ends = begins + 600", ""},
       {"ends = begins + 7 * 3600", ""},
       {"code = code + 1", "code has leading zeros, which numbers lose."},
       {"if state = 'open' then id = 7; else id = 8", "state also has Open.\nNothing was changed."},
