@@ -122,17 +122,19 @@ class DateFinder {
   }
   static bool HasTime(const Node* literal) { return literal && literal->text.find(':') != std::string::npos; }
   // Whether a value is a date in days, also as '2015-01-31' + 7. Numbers that are added to a written date are
-  // days unless they are whole hours, as 7 * 86400 is, more than a century, or a column, as in '1970-01-01' +
-  // seconds.
+  // days unless they are whole quarters of an hour, as 8.5 * 3600 is, minutes such as 10 * 60, more than a
+  // century, or a column, as in '1970-01-01' + seconds.
   bool HasDays(const Node& value) const {
     const Node* const date = IsSum(value) ? DateIn(value) : nullptr;
     bool areDays = date && !HasTime(analysis.TextLiteral(*date));
     if (areDays) {
       VisitOperands(value, [&](const Node& part) {
         if (IsSum(part) || &part == date) return IsSum(part);
+        const auto& [first, second, third] = part.arguments;
+        const bool areMinutes = Is(part, Opcode::Multiply) && (first->number == 60 || second->number == 60);
         const Text number(analysis.Whole(part));
-        areDays &=
-            FindTruth(analysis, U"mod(" + number + U", 3600) ~= 0 and abs(" + number + U") < 36525") == true;
+        areDays &= !areMinutes && FindTruth(analysis, U"mod(" + number + U", 900) ~= 0 and abs(" + number +
+                                                          U") < 36525") == true;
         return false;
       });
     }
