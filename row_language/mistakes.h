@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "host/api/language.h"
@@ -102,6 +103,8 @@ class ParsedText {
   std::vector<Note> FindNotes() const;             // on a condition
   std::vector<ProgramChange> FindChanges() const;  // that a program makes
   std::vector<DatePosition> FindDates() const;     // in the order of the text
+  // The columns in its tests for missing values: if price = . then ...
+  std::set<Text> FindTestedForMissing() const;
   // Whether it uses this variable of the server, such as __first_in_partition, and not a column of that name.
   bool UsesAutomatic(TextView variable) const;
 

@@ -84,7 +84,9 @@ class NotePrinter {
     const auto count = [&](const Selection& among, const Text& clause) {
       return Count(Among(among, ParseClause(text, clause)));
     };
-    const auto isKnown = [&] { return text.Source().text.find(note.missing) != Text::npos; };
+    const auto isKnown = [&] {
+      return std::ranges::includes(tested, ParseClause(text, note.missing).FindTestedForMissing());
+    };
     if (isProgram && !note.missing.empty() && (isKnown() || count({rows.table}, note.missing) == 0))
       return;  // if price < 3 then ...; if missing(price) then ...
     const auto countDecided = [&](const Selection& among, const Text& clause) {
@@ -97,10 +99,12 @@ class NotePrinter {
     if (sentence.front() == '#')
       sentence.replace(0, 1, std::to_string(all) + " of the selected rows " + (all == 1 ? "has" : "have"));
     if (told.insert(note.sentence).second) PrintInfo(sentence);
-    if (isUpdate && countDecided(changed, about) > 0)
-      throw std::runtime_error(
-          "Nothing was changed. To change the rows anyway, add --force." +
-          (note.missing.empty() ? "" : " To treat missing values, use " + Encode(note.missing) + '.'));
+    if (!isUpdate || countDecided(changed, about) == 0) return;
+    std::string refusal = "Nothing was changed. To change the rows anyway, add --force.";
+    if (!note.missing.empty())
+      refusal += std::string(" To treat missing values, use ") + (isProgram ? "if " : "") +
+                 Encode(note.missing) + '.';
+    throw std::runtime_error(refusal);
   }
 
  private:
@@ -168,6 +172,7 @@ class NotePrinter {
   const ServerAddress& server;
   const ParsedText& text;
   const bool isProgram, isUpdate;
+  const std::set<Text> tested = text.FindTestedForMissing();
   std::set<Text> told;
   std::map<Text, std::int64_t> counts;                           // by condition
   std::map<std::pair<Text, Text>, std::set<std::string>> texts;  // by column and condition

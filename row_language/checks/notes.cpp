@@ -22,6 +22,10 @@ using namespace programs;
 
 constexpr std::size_t kMostNotes = 50;  // or conditions; longer texts have been generated
 
+bool IsMissingConstant(TextView written) {
+  return !written.empty() && KindOfConstant(written) == ConstantKind::Missing;
+}
+
 class ClauseNotes {
  public:
   explicit ClauseNotes(const AnalyzedText& itsText) : text(itsText), clause(*itsText.Clause()) {}
@@ -67,9 +71,8 @@ class ClauseNotes {
     std::vector<TextView> constants;
     if (!other) constants = text.ElementsOf(test);
     if (other && text.IsConstant(*other)) constants = {text.Whole(*other)};
-    const auto isMissing = [](TextView each) { return KindOfConstant(each) == ConstantKind::Missing; };
     const bool isCompared = !constants.empty(),
-               treatsMissing = std::erase_if(constants, isMissing) > 0;  // price <> .
+               treatsMissing = std::erase_if(constants, IsMissingConstant) > 0;  // price <> .
     const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(test, place);
     const bool isNegated = negated.contains(&test), isLimited = value.isShared && !isNegated,  // 1 <= x <= 5
         mayDecide = ifLess != isNegated || (ifEqual != isNegated && !isCompared);
@@ -164,6 +167,26 @@ std::vector<Note> ParsedText::FindNotes() const {
   const bool isClause = analysis->Compiles() && analysis->IsNew() && analysis->Clause();
   return isClause && analysis->Nodes().size() < kMostNodes ? ClauseNotes(*analysis).Find()
                                                            : std::vector<Note>();
+}
+
+std::set<Text> ParsedText::FindTestedForMissing() const {
+  std::set<Text> names;
+  const auto insert = [&](const Node& part) {
+    if (part.symbol && part.symbol->isInput) names.insert(part.symbol->name);
+    return true;
+  };
+  for (const Node& node : analysis->Nodes()) {
+    const auto& [first, second, third] = node.arguments;
+    std::vector<TextView> compared;
+    if (IsComparison(node)) compared = {analysis->Whole(*first), analysis->Whole(*second)};
+    if (IsList(node)) compared = analysis->ElementsOf(node);
+    if (!Is(node, Opcode::IsMissingNumber) && std::ranges::none_of(compared, IsMissingConstant)) continue;
+    VisitOperands(node, [&](const Node& part) {
+      if (part.kind == Node::Variable) VisitOperands(analysis->SourceOf(part), insert);
+      return true;
+    });
+  }
+  return names;
 }
 
 std::vector<ProgramChange> ParsedText::FindChanges() const {

@@ -118,7 +118,12 @@ TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
       {"'if missing(price / units) then; else if price / units < 1 then id = 9'", true},
       {"'select; when (missing(price)) id = 8; when (price < 3) id = 9; otherwise; end'", true},
       {"'select (id); when (1) if price < 3 then id = 9; otherwise; end'", true},
-      {"'if price < 3 then id = 9; if missing(price) then id = 8'", true},
+      {"'if price < 3 then id = 9; if Missing( price ) then id = 8'", true},
+      {"'if price >= 3 then id = 9; else if price = . then id = 8'", true},
+      {"'select (price); when (3) id = 9; when (.) id = 8; otherwise id = 7; end'", true},
+      {"\"if region <> 'East' then id = 9; if region in ('' 'n/a') then id = 8\"", true},
+      {"'if price < 3 then id = 9; /* missing(price) */'", false},
+      {"'if empty < 3 then id = 9'", false},
       {"\"if region = 'east' then region = 'East'\"", true},
       {"\"if region = 'east' then id = 8; else id = 9\"", false},
       {"\"if region <> 'east' then id = 8\"", false},
@@ -147,12 +152,12 @@ TEST_F(RowNotes, UpdatesThatWouldLoseValuesAreRefused) {
 }
 
 TEST_F(RowNotes, MissingValuesPreventUpdates) {
-  const std::string refusal =
+  const std::string reason =
       "2 of the selected rows have no value in rank + 0: missing values are less than all others.\nNothing "
-      "was changed. To change the rows anyway, add --force. To treat missing values, use missing(rank + "
-      "0).\n";
+      "was changed. To change the rows anyway, add --force. To treat missing values, use ";
+  const std::string refusal = reason + "missing(rank + 0).\n";
   EXPECT_EQ(Run("zolt update t 'id = 9' --where 'rank + 0 <= 2'").text, refusal);
-  EXPECT_EQ(Run("zolt update t 'if rank + 0 <= 2 then id = 9'").text, refusal);
+  EXPECT_EQ(Run("zolt update t 'if rank + 0 <= 2 then id = 9'").text, reason + "if missing(rank + 0).\n");
   EXPECT_EQ(Run("zolt update t 'id = 9' --where 'rank + 0 <= 2 or id > 99 and not missing(rank + 0)'").text,
             refusal);
   EXPECT_EQ(Run("zolt update t 'id = 9' --where 'rank + 0 <= 2 and not missing(rank + 0)'").text,
