@@ -26,6 +26,8 @@ bool IsMissingConstant(TextView written) {
   return !written.empty() && KindOfConstant(written) == ConstantKind::Missing;
 }
 
+Text IsNoFlag(const Text& value) { return U"not missing(" + value + U") and " + value + U" not in (0 1)"; }
+
 class ClauseNotes {
  public:
   explicit ClauseNotes(const AnalyzedText& itsText) : text(itsText), clause(*itsText.Clause()) {}
@@ -150,7 +152,7 @@ class ClauseNotes {
     Add(flag, {.sentence = &flag == &clause && !text.Written().starts_with(U'(')
                                ? ExplainSingleValue(name)
                                : name + U" has other values than 0 and 1, and isn't compared with anything.",
-               .rows = U"not missing(" + name + U") and " + name + U" not in (0 1)"});
+               .rows = IsNoFlag(name)});
   }
 
   const AnalyzedText& text;
@@ -223,6 +225,10 @@ std::vector<ProgramChange> ParsedText::FindChanges() const {
     if (column && column->isText == place.value->isText) {
       const Text name = NameLiteral(column->name);
       if (!value.empty()) change.changes = name + U" ~= " + value;
+      if (IsTruth(source))  // price = units = 0
+        change.notes.push_back(
+            {.sentence = column->name + U" has other values than 0 and 1, and would only get these.",
+             .rows = IsNoFlag(name)});
       if (text.IsConstant(*place.value) && !text.HasDates(*place.target))
         change.notes.push_back(NoteOnNumber(text, *place.target, name, text.Whole(source)));
     } else if (column && column->isText) {  // phone = phone + 0

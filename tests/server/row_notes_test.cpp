@@ -252,6 +252,7 @@ TEST_F(RowNotes, AreTheSameForAllCommands) {
       {"if state = 'open' then id = 7; else id = 8", "state also has Open.\nNothing was changed."},
       {"cheap = rate < 0.02; if not cheap then id = 7", missing + "\nt: 3 rows updated."},
       {"part = 5; rate = part", rate},
+      {"total = grams = 600", "total has other values than 0 and 1, and would only get these.\nNothing"},
       {"rate = rate * 1.1; if rate < 0.08 then rate = 0.08",
        "1 of the selected rows has no value in rate * 1.1: missing values are less than all "
        "others.\nNothing"},
