@@ -99,6 +99,8 @@ void AnalyzedText::FindSources() {
         unchanged.insert(&node);
       else if (value)
         sources.emplace(&node, value);
+      else
+        varying.insert(node.symbol);
     }
   };
   for (std::size_t i = 0; i < statements.size(); ++i) {

@@ -63,6 +63,8 @@ class AnalyzedText {
   }
   // Whether the node is a variable or column that the program has assigned in no row so far.
   bool IsUnchanged(const Node& node) const { return unchanged.contains(&node); }
+  // Whether the program reads the variable where its value isn't known, as it depends on conditions.
+  bool Varies(const Symbol& variable) const { return varying.contains(&variable); }
   // The value that a variable has there in all rows. Returns other nodes unchanged, also changed columns.
   const Node& SourceOf(const Node& node) const {
     const auto found = columns.contains(node.symbol) ? sources.end() : sources.find(&node);
@@ -118,6 +120,7 @@ class AnalyzedText {
   std::deque<AssignedValue> values;
   std::unordered_map<const Node*, const AssignedValue*> sources;  // of variables and changed columns
   std::unordered_set<const Node*> unchanged;
+  std::unordered_set<const Symbol*> varying;
   NodeUnits units;
   DateUses dates;
 };

@@ -221,7 +221,8 @@ std::vector<ProgramChange> ParsedText::FindChanges() const {
     const KnownColumn* const column = text.ColumnOf(*place.target);
     ProgramChange change{.condition = *blocks.back(), .notes = {NoteOnSum(text, source, nullptr)}};
     const bool isVariable = place.target->kind == Node::Variable && !place.target->symbol->isInput;
-    if (isVariable && text.Source().purpose == Purpose::Update) change.changes = U"0";  // cheap = price < 3
+    if (isVariable && text.Source().purpose == Purpose::Update && !text.Varies(*place.target->symbol))
+      change.changes = U"0";  // cheap = price < 3, whose use is a condition or change itself
     if (column && column->isText == place.value->isText) {
       const Text name = NameLiteral(column->name);
       if (!value.empty()) change.changes = name + U" ~= " + value;
@@ -235,7 +236,7 @@ std::vector<ProgramChange> ParsedText::FindChanges() const {
       change.notes.push_back({.sentence = column->name + U" has leading zeros, which numbers lose.",
                               .rows = U"'00' <= " + NameLiteral(column->name) + U" < '0:'"});
     }
-    if (inner && IsTruth(*place.value)) found.push_back({*inner, change.changes});
+    if (inner && IsTruth(source)) found.push_back({*inner, change.changes});
     found.push_back(std::move(change));
   }
   return found;

@@ -251,6 +251,8 @@ TEST_F(RowNotes, AreTheSameForAllCommands) {
       {"code = code + 1", "code has leading zeros, which numbers lose."},
       {"if state = 'open' then id = 7; else id = 8", "state also has Open.\nNothing was changed."},
       {"cheap = rate < 0.02; if not cheap then id = 7", missing + "\nt: 3 rows updated."},
+      {"cheap = rate < 0.02; checked = cheap", missing + "\nNothing was changed."},
+      {"cheap = 0; if rate < 0.02 then cheap = 1; if cheap then id = 7", missing + "\nNothing was changed."},
       {"part = 5; rate = part", rate},
       {"total = grams = 600", "total has other values than 0 and 1, and would only get these.\nNothing"},
       {"rate = rate * 1.1; if rate < 0.08 then rate = 0.08",
