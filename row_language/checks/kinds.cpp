@@ -158,25 +158,6 @@ void CheckNamesInQuotes(const AnalyzedText& text, const Node& node) {
   }
 }
 
-// vat + 7, 100 - vat, parts * vat / 100
-void CheckPercentage(const AnalyzedText& text, const Node& node) {
-  const auto& [first, second, third] = node.arguments;
-  const Node* share = nullptr;
-  const auto isShare = [&](const Node& value) {
-    const KnownColumn* const column = text.ColumnOf(value);
-    if (column && column->isPercentage) share = &value;
-    return share != nullptr;
-  };
-  bool isWrong = false;
-  if (IsSum(node))
-    isWrong = (isShare(*first) && second->number > 2) || (first->number == 100 && isShare(*second));
-  if (Is(node, Opcode::Divide) && second->number == 100) {
-    VisitOperands(*first,
-                  [&](const Node& factor) { return !(isWrong |= isShare(factor)) && IsProduct(factor); });
-  }
-  if (isWrong) throw Mistake(text.Whole(*share), U" contains percentages, where 5% is 0.05.");
-}
-
 // 'x' + region, index(when, '2024'), index(code, 004), 2025 - when
 void CheckOperands(const AnalyzedText& text, const Node& node) {
   for (const Node* const each : OperandsAs(OperandKind::Number, node)) {
@@ -200,7 +181,6 @@ void CheckOperands(const AnalyzedText& text, const Node& node) {
   if (IsSum(node) && text.DatesOf(*first) == DateKind::Dates && text.IsConstant(*second) &&
       FindTruth(text, U"abs(" + Text(text.Whole(*second)) + U") >= 36525") == true)  // day + 7 * 86400
     throw Mistake(text.Whole(*first), U" contains dates without times, to which days are added.");
-  CheckPercentage(text, node);
   const bool isChoice = Is(node, Opcode::Minimum, Opcode::Maximum);
   const bool isDifference = Is(node, Opcode::Subtract);
   if (isChoice || (isDifference && second->isText)) CheckPair(text, *first, *second);

@@ -25,7 +25,6 @@ constexpr std::size_t kMostNotes = 50;  // or conditions; longer texts have been
 bool IsMissingConstant(TextView written) {
   return !written.empty() && KindOfConstant(written) == ConstantKind::Missing;
 }
-
 Text IsNoFlag(const Text& value) { return U"not missing(" + value + U") and " + value + U" not in (0 1)"; }
 
 class ClauseNotes {
@@ -81,8 +80,8 @@ class ClauseNotes {
     if (mayDecide && !isLimited && !treatsMissing)
       NoteMissing(test, value, value.isText && other && !other->isText ? U" + 0" : U"");
     if (value.isText) return NoteTexts(test, value, constants);
+    Add(test, NoteOnTerms(text, value, other));
     if (text.HasDates(value)) {
-      Add(test, NoteOnSum(text, value, other));
       if (ifEqual != ifGreater) NoteMidnight(test, value, constants, ifGreater);
       return;
     }
@@ -219,7 +218,7 @@ std::vector<ProgramChange> ParsedText::FindChanges() const {
     }
     const Node& source = text.SourceOf(*place.value);
     const KnownColumn* const column = text.ColumnOf(*place.target);
-    ProgramChange change{.condition = *blocks.back(), .notes = {NoteOnSum(text, source, nullptr)}};
+    ProgramChange change{.condition = *blocks.back(), .notes = {NoteOnTerms(text, source)}};
     const bool isVariable = place.target->kind == Node::Variable && !place.target->symbol->isInput;
     if (isVariable && text.Source().purpose == Purpose::Update && !text.Varies(*place.target->symbol))
       change.changes = U"0";  // cheap = price < 3, whose use is a condition or change itself

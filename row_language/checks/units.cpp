@@ -19,7 +19,9 @@ bool IsDuration(const AnalyzedText& text, const Node& value) {
 
 }  // namespace
 
-Note NoteOnNumber(const AnalyzedText& text, const Node& value, const Text& in, TextView written) {
+Note NoteOnNumber(const AnalyzedText& text, const Node& value, const Text& in, TextView written,
+                  const Node* others) {
+  constexpr double kMinutes = 300;  // ordered + 60 rather means days than a minute
   static const std::regex kThousands(R"(-?[1-9]\d{0,2}\.\d\d0)");
   const double number = TextToNumber(WithoutQuotes(written)).value_or(0);
   const Text size = U"abs(" + in + U')';
@@ -39,22 +41,31 @@ Note NoteOnNumber(const AnalyzedText& text, const Node& value, const Text& in, T
                         Text(written) + U". Write 8 hours as 8 * 3600 seconds.",
             .rows = size + U" > " + times(15),
             .unless = U"0 < " + size + U" <= " + times(15)};
-  return {};
+  const auto areTimes = [&](const Node& each) { return text.DatesOf(each) == DateKind::DateTimes; };
+  const bool areMinutes = std::abs(number) >= kMinutes && std::fmod(number, 60) == 0;
+  if (!areTimes(value) || number == 0 || areMinutes) return {};
+  const auto haveSeconds = [](const Text& each) { return U"mod(" + each + U", 60) > 0"; };
+  return {.sentence = U"Times are in seconds: write 7 days as 7 * 86400.",
+          .rows = U"not missing(" + in + U')',
+          .unless = haveSeconds(in) +
+                    (others && areTimes(*others) ? U" or " + haveSeconds(text.InClauses(*others)) : U"")};
 }
 
-Note NoteOnSum(const AnalyzedText& text, const Node& sum, const Node* others) {
-  constexpr double kMinutes = 300;  // ordered + 60 rather means days than a minute
-  const auto& [times, number, third] = sum.arguments;
-  const auto areTimes = [&](const Node& each) { return text.DatesOf(each) == DateKind::DateTimes; };
-  if (!IsSum(sum) || !areTimes(sum)) return {};
-  if (number->number == 0 || (std::abs(number->number) >= kMinutes && std::fmod(number->number, 60) == 0))
-    return {};
-  const auto haveSeconds = [&](const Node& each) { return U"mod(" + text.InClauses(each) + U", 60) > 0"; };
-  const Text in = text.InClauses(*times),
-             orOthers = others && areTimes(*others) ? U" or " + haveSeconds(*others) : U"";
-  return {.sentence = U"Times are in seconds: write 7 days as 7 * 86400.",
-          .rows = in.empty() ? in : U"not missing(" + in + U')',
-          .unless = haveSeconds(*times) + orOthers};
+Note NoteOnTerms(const AnalyzedText& text, const Node& value, const Node* others) {
+  Note found;
+  const auto meet = [&](const Node& term, const Node& number) {
+    const Text in = text.InClauses(term);
+    if (number.kind == Node::Number && !in.empty() && found.rows.empty())
+      found = NoteOnNumber(text, term, in, text.Whole(number), others);
+  };
+  VisitOperands(value, [&](const Node& part) {
+    const auto& [first, second, third] = part.arguments;
+    if (IsSum(part)) meet(*first, *second), meet(*second, *first);
+    if (Is(part, Opcode::Divide) && second->number == 100)
+      VisitOperands(*first, [&](const Node& factor) { return meet(factor, *second), IsProduct(factor); });
+    return !IsComparison(part);
+  });
+  return found;
 }
 
 }  // namespace zolt::programs

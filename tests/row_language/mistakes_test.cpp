@@ -368,7 +368,6 @@ TEST(Mistakes, InKindsOfValuesAreExplained) {
       {U"when > when - at", U"when is a date, but when - at is a number."},
   };
   TestMistakes(kClauses, Purpose::Clause);
-  const Text shares = U"share contains percentages, where 5% is 0.05.";
   const MistakeCase kPrograms[] = {
       {U"price = 'x'", U"price is a number, but 'x' isn't."},
       {U"price = 'n/a'", U"price is a number, but 'n/a' isn't. Write . instead of 'n/a'."},
@@ -390,9 +389,6 @@ TEST(Mistakes, InKindsOfValuesAreExplained) {
       {U"when = at + 3600",
        U"when contains dates without times. Write floor((at + 3600) / 86400) instead of at + 3600."},
       {U"when = at + 28", U"when contains dates without times. Write floor(at / 86400) instead of at."},
-      {U"tax = price * share / 100", shares},
-      {U"price = price - price * share / 100", shares},
-      {U"net = price / 100 * (100 - share)", shares},
       {U"if price > 1 then d = '2005-01-31'; if when < d then ok = 1",
        U"d contains text. To make it a date, begin with: d = when;"},
       {U"if price > 1 then t = 'a'; else t = at",

@@ -240,8 +240,9 @@ TEST_F(RowNotes, AreTheSameForAllCommands) {
   const std::pair<std::string, std::string> kUpdates[] = {
       {"rate = 5", rate},
       {"if id > 3 then rate = 5", rate + "\nt: 3 rows updated."},
-      {"rate = rate + 5", "rate contains percentages, where 5% is 0.05."},
-      {"grams = grams * (1 - rate / 100)", "rate contains percentages, where 5% is 0.05."},
+      {"rate = rate + 5", rate},
+      {"grams = grams * (1 - rate / 100)",
+       "All values of rate are much smaller than 100. Write 5% as 0.05.\nNothing was changed."},
       {"grams = 1.250", grams},
       {"grams = 20; checked = 1", ""},
       {"ends = begins + 7", seconds},
