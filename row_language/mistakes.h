@@ -65,7 +65,7 @@ struct Note {
 // An assignment of a program. Both clauses are 1 for all rows, also if these aren't known.
 struct ProgramChange {
   Text condition = U"1";      // a clause for the rows in which it runs
-  Text changes = U"1";        // a clause for those in which it changes a column then
+  Text changes = U"1";        // a clause for those of them in which it changes a column
   std::vector<Note> notes{};  // on its value, if there are such rows in the table
 };
 

@@ -74,25 +74,26 @@ class NotePrinter {
   // Prints what may not be meant in a condition for these rows. An update only changes those in `changed`.
   void Print(const ParsedText& condition, const Selection& rows, const Selection& changed) {
     std::vector<Note> notes;
-    for (const Note& note : condition.FindNotes())
+    Text present;  // if all rows have the compared values, one scan tells it
+    for (const Note& note : condition.FindNotes()) {
       note.column.empty() ? notes.push_back(note) : CompareTexts(Among(rows, condition), note, notes);
-    for (const Note& note : notes) Print(note, rows, changed, note.rows);
+      if (!note.missing.empty()) present += (present.empty() ? U"not " : U" and not ") + note.missing;
+    }
+    const bool hasGaps = !present.empty() && Count({rows.table}, present) < Count({rows.table});
+    for (const Note& note : notes) {
+      if (note.missing.empty() || hasGaps) Print(note, rows, changed, note.rows);
+    }
   }
   // Prints a note if it is about some of the rows. Fails if an update changes those in `about`.
   void Print(const Note& note, const Selection& rows, const Selection& changed, const Text& about) {
     if (note.rows.empty() || (!isUpdate && told.contains(note.sentence))) return;
-    const auto count = [&](const Selection& among, const Text& clause) {
-      return Count(Among(among, ParseClause(text, clause)));
-    };
-    const auto isKnown = [&] {
-      return std::ranges::includes(tested, ParseClause(text, note.missing).FindTestedForMissing());
-    };
-    if (isProgram && !note.missing.empty() && (isKnown() || count({rows.table}, note.missing) == 0))
-      return;  // if price < 3 then ...; if missing(price) then ...
+    if (isProgram && !note.missing.empty() &&  // if price < 3 then ...; if missing(price) then ...
+        std::ranges::includes(tested, ParseClause(text, note.missing).FindTestedForMissing()))
+      return;
     const auto countDecided = [&](const Selection& among, const Text& clause) {
-      return note.decided.empty() ? count(among, clause) : count(among, clause + U" and " + note.decided);
+      return Count(among, note.decided.empty() ? clause : clause + U" and " + note.decided);
     };
-    if (count(rows, note.rows) == 0 || (!note.unless.empty() && count(rows, note.unless) > 0)) return;
+    if (Count(rows, note.rows) == 0 || (!note.unless.empty() && Count(rows, note.unless) > 0)) return;
     const std::int64_t all = countDecided(rows, note.rows);
     if (all == 0) return;
     std::string sentence = WithoutControls(Encode(note.sentence));
@@ -109,9 +110,10 @@ class NotePrinter {
 
  private:
   // Programs often have the same conditions in many places, so that each answer is kept.
-  std::int64_t Count(const Selection& rows) {
-    const auto [known, isNew] = counts.try_emplace(rows.where);
-    if (isNew) known->second = AskNumRows(server, rows);
+  std::int64_t Count(const Selection& rows, const Text& clause = {}) {
+    const Selection counted = clause.empty() ? rows : Among(rows, ParseClause(text, clause));
+    const auto [known, isNew] = counts.try_emplace(counted.where);
+    if (isNew) known->second = AskNumRows(server, counted);
     return known->second;
   }
   const std::set<std::string>& FirstTexts(const std::string& table, const Text& column, const Text& where) {
@@ -183,13 +185,12 @@ class NotePrinter {
 void PrintNotes(const ServerAddress& server, const Selection& rows, const ParsedText& written,
                 const ParsedText* update) try {
   NotePrinter printer(server, written, update != nullptr);
-  const auto rowsOf = [](const ProgramChange& each) { return each.condition + U" and " + each.changes; };
   Text all = update ? U"0" : U"1";
   for (const ProgramChange& each : update ? update->FindChanges() : std::vector<ProgramChange>())
-    all += U" or " + rowsOf(each);
+    all += U" or " + each.changes;
   printer.Print(written, {rows.table}, Among(rows, ParseClause(written, all)));
   for (const ProgramChange& each : written.FindChanges()) {
-    const Selection changed = Among(rows, ParseClause(written, rowsOf(each)));
+    const Selection changed = Among(rows, ParseClause(written, each.changes));
     for (const Note& note : each.notes) printer.Print(note, {rows.table}, changed, U"1");
     printer.Print(ParseClause(written, each.condition), rows, changed);
   }

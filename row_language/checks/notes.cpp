@@ -1,16 +1,15 @@
 // Finds what may not be meant in a condition, if the rows show that it matters. These are all rules:
 //
 //   missing values   price < 5 also selects rows without a price
-//   texts            status <> 'invoiced' also selects those with Invoiced, and day > '2024-01-15' is no
-//   order of
-//                    dates if some are written as 3.1.2024
+//   texts            status <> 'invoiced' also selects those with Invoiced, and day > '2024-01-15' some with
+//                    earlier dates if these are written as 3.1.2024
 //   units            vat > 5 selects none, since 5% is 0.05 (in units.cpp)
 //   midnight         opened <= '2026-01-31' leaves out nearly all of that day
 //   rounding errors  total - paid > 0 also selects those that were paid in parts
 //   flags            units or price > 5 selects all rows with units
 //
-// They also hold for programs, whose conditions are clauses, too. Assignments have the rule for units, and
-// code = code + 1 loses leading zeros.
+// They also hold for programs, whose conditions are clauses, too. Assignments have the rules for units and
+// flags, and code = code + 1 loses leading zeros.
 #include <set>
 
 #include "row_language/checks/checks.h"
@@ -218,13 +217,13 @@ std::vector<ProgramChange> ParsedText::FindChanges() const {
     }
     const Node& source = text.SourceOf(*place.value);
     const KnownColumn* const column = text.ColumnOf(*place.target);
-    ProgramChange change{.condition = *blocks.back(), .notes = {NoteOnTerms(text, source)}};
+    ProgramChange change{*blocks.back(), *blocks.back(), {NoteOnTerms(text, source)}};
     const bool isVariable = place.target->kind == Node::Variable && !place.target->symbol->isInput;
     if (isVariable && text.Source().purpose == Purpose::Update && !text.Varies(*place.target->symbol))
       change.changes = U"0";  // cheap = price < 3, whose use is a condition or change itself
     if (column && column->isText == place.value->isText) {
       const Text name = NameLiteral(column->name);
-      if (!value.empty()) change.changes = name + U" ~= " + value;
+      if (!value.empty()) change.changes += U" and " + name + U" ~= " + value;
       if (IsTruth(source))  // price = units = 0
         change.notes.push_back(
             {.sentence = column->name + U" has other values than 0 and 1, and would only get these.",

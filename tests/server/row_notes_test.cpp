@@ -323,14 +323,15 @@ TEST_F(RowNotes, UpdatesKeepValuesOnPreviousServers) {
   EXPECT_EQ(Run("zolt rows t region price --csv").text, "region,price\nEast,3\n,\nEast,3\nWest,2\n,\n");
 }
 
-// Each request scans the table.
+// Each request scans the table, except the one for its number of rows.
 TEST_F(RowNotes, AreOnlyCountedWhereTheyMayApply) {
   std::atomic<int> requests;
   const Relay counting(geteuid(), address, [&requests] { ++requests; });
   const std::pair<std::string, int> cases[] = {
       {"count t --where 'units > 3'", 2},
       {"count t --where 'units > 3 and id = 2 or missing(price)'", 2},
-      {"count t --where 'price < 3' --by region", 3},
+      {"count t --where 'price < 3' --by region", 5},
+      {"count t --where 'id < 9 and abs(id) < 9 and int(id) < 9'", 4},
       {"update t 'price = 2' --where 'units > 1'", 2},
   };
   for (const auto& [command, most] : cases) {
