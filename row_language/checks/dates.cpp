@@ -130,9 +130,10 @@ class DateFinder {
     if (areDays) {
       VisitOperands(value, [&](const Node& part) {
         if (IsSum(part) || &part == date) return IsSum(part);
-        const auto& [first, second, third] = part.arguments;
-        const bool areMinutes = Is(part, Opcode::Multiply) && (first->number == 60 || second->number == 60);
-        const Text number(analysis.Whole(part));
+        const Node& source = analysis.SourceOf(part);
+        const auto& [first, second, third] = source.arguments;
+        const bool areMinutes = Is(source, Opcode::Multiply) && (first->number == 60 || second->number == 60);
+        const Text number(analysis.Whole(source));
         areDays &= !areMinutes && FindTruth(analysis, U"mod(" + number + U", 900) ~= 0 and abs(" + number +
                                                           U") < 36525") == true;
         return false;

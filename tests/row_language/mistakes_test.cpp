@@ -886,6 +886,8 @@ TEST(Mistakes, VariablesWithDatesAndTimesAreInSeconds) {
        U"d = when; next = d + {7}; if price > 1 then d = at"},
       {U"d = when; next = d; if price > 1 then d = at", U"d = when; next = d; if price > 1 then d = at"},
       {U"d = when; ok = year(d); d = at", U"d = when; ok = year(d); d = at"},
+      {U"days = 30; ok = at < '2005-01-31' + days",
+       U"days = 30; ok = at < {'2005-01-31'} * 86400 + days * 86400"},
   };
   for (const auto& [program, marked] : kCases) {
     EXPECT_EQ(Mistake(program, Purpose::Program), U"") << ToUtf8(program);
