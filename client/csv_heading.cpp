@@ -90,13 +90,23 @@ std::size_t CountFields(std::string_view text, CsvSeparator separator) {
 
 // Whether spaces align the columns: some line would have too many fields if each space separated two.
 bool AreAligned(std::string_view text, std::size_t columns) {
-  while (!text.empty() && CountFields(text, {' '}) <= columns)
-    text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1);
+  const auto isAligned = [&] {
+    return CountFields(text, {' '}) > columns && CountFields(text, {' ', true}) <= columns;
+  };
+  while (!text.empty() && !isAligned()) text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1);
   return !text.empty();
 }
 
+// Whether spaces separate numbers, dates and markers of missing ones.
 bool AreSpacedNumbers(std::string_view line) {
-  return line.find_first_not_of("0123456789.+-eENA ") == line.npos;
+  const char *at = line.data(), *const end = at + line.size();
+  while (at < end) {
+    CsvField field;
+    NextField(at, end, {' ', true}, field);
+    if (field.text.find_first_not_of("0123456789.+-eENA") != field.text.npos && !IsMissingNumber(field.text))
+      return false;
+  }
+  return true;
 }
 
 // Spaces are separators only if all names are quoted, or if the first row consists of the same number of
@@ -115,15 +125,6 @@ CsvSeparator FindSpaces(std::string_view text) {
     return AreAligned(text, count) ? spaces : CsvSeparator{' '};
   }
   return {};
-}
-
-// The line with the names of numbers that spaces separate, if there is a title above it and most lines are
-// such numbers. Otherwise 0. `lines` are undivided.
-std::size_t FindSpacedNames(std::string_view text, std::span<const CsvLine> lines) {
-  std::size_t names = lines.size();
-  while (names > 0 && AreSpacedNumbers(lines[names - 1].fields[0])) --names;
-  if (names < 2 || 2 * --names >= lines.size() || FindSpaces(text).separator == ' ') return 0;
-  return FindSpaces(text.substr(lines[names].begin)).separator == ' ' ? names : 0;
 }
 
 // Whether most of the fields that a column has in these lines are years.
@@ -187,6 +188,25 @@ bool MayFollowTitles(std::span<const CsvLine> lines, std::size_t names, std::siz
   const std::span<const CsvLine> rows = lines.subspan(names + 1);
   return title < std::min(length, usual) &&
          2 * static_cast<std::size_t>(std::ranges::count_if(rows, isRow)) > rows.size();
+}
+
+// The line with the names of columns that spaces separate, if there is a title above it. Otherwise 0. Texts
+// such as phone numbers have spaces, too, and their name above them, so quotes or several spaces must show
+// the columns of the names, but not those of a line above: this would have the names itself. `lines` are
+// divided by spaces.
+std::size_t FindSpacedNames(std::string_view text, std::span<const CsvLine> lines) {
+  const auto names = std::ranges::find_if(
+      lines, [&](const CsvLine& line) { return FindSpaces(text.substr(line.begin)).separator == ' '; });
+  const auto count = static_cast<std::size_t>(names - lines.begin());
+  if (count == 0 || 2 * count >= lines.size()) return 0;
+  const auto isRow = [&](const CsvLine& line) { return line.fields.size() == lines.back().fields.size(); };
+  const auto showsColumns = [&](const CsvLine& line) {
+    const std::string_view its = text.substr(line.begin);
+    return its.starts_with('"') || CountFields(its, {' '}) > line.fields.size();
+  };
+  const bool areNames = showsColumns(*names) && !(isRow(names[-1]) && showsColumns(names[-1])) &&
+                        std::all_of(names + 1, lines.end(), isRow);
+  return areNames && NamesColumns(lines.subspan(count), text[names->begin] == '"') ? count : 0;
 }
 
 // Whether most lines from the names on are alike. Those above don't count.
@@ -277,12 +297,16 @@ CsvHeading FindHeading(std::string_view text, bool isCut, char declared) {
     usual = shape;
     lines = std::move(its);
   }
-  std::vector<CsvLine> whole = DivideLines(text, isCut, {'\0'});
-  const std::size_t spaced = declared != 0 ? 0 : FindSpacedNames(text, whole);
-  if (spaced > 0) separator = 0;  // it only occurs in the title
-  if (separator == 0) lines = std::move(whole);
-  if (lines.empty()) return {};
-  const std::size_t names = spaced > 0 ? spaced : FindNames(lines, usual);
+  std::vector<CsvLine> spaced = DivideLines(text, isCut, {' ', true});
+  std::size_t names = declared != 0 ? 0 : FindSpacedNames(text, spaced);
+  if (names > 0) {
+    separator = 0;  // it only occurs in the title
+    lines = std::move(spaced);
+  } else {
+    if (separator == 0) lines = DivideLines(text, isCut, {'\0'});
+    if (lines.empty()) return {};
+    names = FindNames(lines, usual);
+  }
   CsvHeading heading;
   heading.begin = lines[names].begin;
   if (separator == 0) {

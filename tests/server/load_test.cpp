@@ -191,6 +191,9 @@ TEST_F(LoadTest, FindsTheNames) {
       {"Rates, by age\n\n  Year  Age\n  2018    0\n  2018    1\n", "Year|Age|", "Rates, by age"},
       {"Rates\n\"Year\" \"Age\"\n2018 0\n", "Year|Age|", "Rates"},
       {"\"name\" \"n\"\n\"Lee\" 5\nNA 7\nNA 8\n", "name|n|"},
+      {"t x\n0 NaN\n1 2.5\n2 3.5\n3 4.5\n", "t|x|"},
+      {"t   x\ns   m\n0   1\n1   2\n2   3\n3   4\n", "t   x|"},
+      {"phone\nnone given\n030 1234567\n0171 555 444\n030 7654321\n", "phone|"},
       // Remarks without a name, and a column of texts with commas.
       {"id;value;\nA;5;\nB;6;\nC;n.d.;check\nD;7;\n", "id|value|column3|"},
       {"note\nfine\ngood\nold, but clean, quiet\n", ""},
