@@ -221,6 +221,7 @@ void CsvFile::ReadNames() {
   const CsvHeading heading = FindHeading(lines, begin + lines.size() < file.Size(), declared);
   begin += heading.begin;
   fieldSeparator = heading.separator;
+  skippedLineCount = heading.skippedLines;
   title = heading.title;
   WalkRows(begin, [&](std::size_t end) {
     firstRow = end;

@@ -63,7 +63,8 @@ class CsvFile {
   std::int64_t RowCount() const { return rowCount; }
   std::int64_t ShortRowCount() const { return shortRowCount; }  // with fewer fields than there are columns
   const std::string& FirstShortRow() const { return firstShortRow; }  // "line 17"
-  const std::string& Title() const { return title; }                  // a line above the names
+  std::int64_t SkippedLineCount() const { return skippedLineCount; }  // above the names
+  const std::string& Title() const { return title; }                  // the first of these
   bool HasOneName() const { return hasOneName; }                      // that of the first column
   bool HasExtraFields() const { return hasExtraFields; }              // see LoadedFile
   std::size_t Size() const { return file.Size(); }                    // bytes
@@ -104,7 +105,7 @@ class CsvFile {
   std::size_t chunkLength = 0;
   std::vector<CsvColumn> columns;
   std::vector<Chunk> chunks;
-  std::int64_t rowCount = 0, shortRowCount = 0;
+  std::int64_t rowCount = 0, shortRowCount = 0, skippedLineCount = 0;
   std::string firstShortRow, title;
 };
 

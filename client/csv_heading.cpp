@@ -316,11 +316,7 @@ CsvHeading FindHeading(std::string_view text, bool isCut, char declared) {
     heading.separator = {separator, !others.empty() && std::ranges::all_of(others, FollowsBlank)};
   }
   for (const CsvLine& line : std::span(lines).first(names)) {
-    // Names may begin with a number sign, too, but rarely with a blank behind it.
-    const std::string_view first = line.fields[0];
-    const bool isComment =
-        first.starts_with("# ") || (first.starts_with('#') && line.fields.size() < usual.fields);
-    if (!heading.title.empty() || isComment) continue;
+    if (FilledLength(line) == 0 || heading.skippedLines++ > 0) continue;
     for (const std::string_view field : line.fields) {
       if (!IsEmptyField(field)) heading.title += (heading.title.empty() ? "" : " ") + std::string(field);
     }

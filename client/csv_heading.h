@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <span>
 #include <string>
 #include <string_view>
@@ -13,8 +14,9 @@ namespace zolt {
 
 struct CsvHeading {
   CsvSeparator separator;
-  std::size_t begin = 0;  // offset of the line with the names
-  std::string title{};    // the first line above it that isn't a comment
+  std::size_t begin = 0;          // offset of the line with the names
+  std::int64_t skippedLines = 0;  // above it, without empty ones
+  std::string title{};            // the first of these
 };
 
 // Examines the first hundred lines. The separator is the one that divides most of them alike, unless the file

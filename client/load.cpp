@@ -158,6 +158,7 @@ class CsvReader {
       fields.push_back(column.fields);
     }
     loaded.hasValuesAsNames = AreValues(names, fields);
+    loaded.skippedLines = file.SkippedLineCount();
     loaded.title = file.Title();
     loaded.hasOneName = file.HasOneName();
     loaded.hasExtraFields = file.HasExtraFields();

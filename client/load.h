@@ -30,7 +30,8 @@ struct LoadedFile {
   std::vector<std::string> mixedTimes{};     // columns with texts such as 59.40 and 1:00.32
   std::vector<std::string> lostZeros{};  // columns with numbers such as 3.10 and 3.1, which may be chapters
   bool hasValuesAsNames = false;         // the file may not have a header line
-  std::string title{};                   // a line above the names, which was skipped
+  std::int64_t skippedLines = 0;         // above the names
+  std::string title{};                   // the first of these
   bool hasOneName = false;               // of several columns, which may be a title, too
   bool hasExtraFields = false;           // one more than there are names, perhaps as some values have commas
   // Columns read as text because of a few texts among numbers or dates, or codes that may be numbers.

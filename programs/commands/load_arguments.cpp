@@ -170,9 +170,10 @@ void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isComp
         "in quotes.\n",
         stderr);
   }
-  if (!loaded.title.empty()) {
-    std::fprintf(stderr, "Lines above the column names were skipped: \"%s\".\n",
-                 WithoutControls(loaded.title).c_str());
+  if (loaded.skippedLines > 0) {
+    std::fprintf(stderr, "%s above the column names %s skipped%s \"%s\".\n",
+                 CountText(loaded.skippedLines, "line").c_str(), loaded.skippedLines == 1 ? "was" : "were",
+                 loaded.skippedLines == 1 ? ":" : ", first", WithoutControls(loaded.title).c_str());
   }
   if (loaded.longTextLength > 0 && !isCompressed) {
     PrintLongText(loaded.longColumn, static_cast<std::int64_t>(loaded.longTextLength), loaded.isCompressed);

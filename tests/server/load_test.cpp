@@ -134,8 +134,8 @@ TEST_F(LoadTest, FindsTheNames) {
       {"Report 2024\n\nname,size\nLee,5\nAnn,6\n", "name|size|", "Report 2024"},
       {"Report 2024;;\n;;\nname;2023;2024\nLee;5;6\nAnn;6;7\n", "name|2023|2024|", "Report 2024"},
       {"Thousands;;\nname;1816;1831\nLee;5;6\nAnn;6;7\n", "name|1816|1831|", "Thousands"},
-      {"# Source: office\n# May 2024, final\nname,size\nLee,5\nAnn,6\n", "name|size|"},
-      {"# Weights\nsize\n5\n6\n", "size|"},
+      {"# Source: office\n# May 2024, final\nname,size\nLee,5\nAnn,6\n", "name|size|", "# Source: office"},
+      {"# Weights\nsize\n5\n6\n", "size|", "# Weights"},
       {",\nname,size\nLee,5\n", "name|size|"},
       {"Name, Vorname;Ort\nLee, Ann;Bonn\nHo, Bob;Ulm\n", "Name, Vorname|Ort|"},
       {"id\tUmsatz, netto\n1\t5,5\n2\t6,4\n", "id|Umsatz, netto|"},
@@ -187,7 +187,7 @@ TEST_F(LoadTest, FindsTheNames) {
       {"name;size;\n;;\nLee;5.1;2006-12-07\nEve;6;2005-07-08\n", "name|size|column3|"},
       {"Report\nby AB\n\nid;RSD;Abs\na;1,5;2,5\n", "id|RSD|Abs|", "Report"},
       {"# -\n# Traffic\n# Shop\n# 2024\nChannel,Users,New\nDirect,800,950\nPaid,310,400\n",
-       "Channel|Users|New|"},
+       "Channel|Users|New|", "# -"},
       {"Rates, by age\n\n  Year  Age\n  2018    0\n  2018    1\n", "Year|Age|", "Rates, by age"},
       {"Rates\n\"Year\" \"Age\"\n2018 0\n", "Year|Age|", "Rates"},
       {"\"name\" \"n\"\n\"Lee\" 5\nNA 7\nNA 8\n", "name|n|"},
@@ -206,7 +206,9 @@ TEST_F(LoadTest, FindsTheNames) {
     }
     for (const std::string& name : Names(*Load(text))) found += name + '|';
     EXPECT_EQ(found, names) << text;
-    EXPECT_EQ(LoadCsv(address, path, "t", {}, {.mayReplace = true}).title, title) << text;
+    const LoadedFile loaded = LoadCsv(address, path, "t", {}, {.mayReplace = true});
+    EXPECT_EQ(loaded.title, title) << text;
+    EXPECT_EQ(loaded.skippedLines > 0, *title != 0) << text;
   }
 }
 
