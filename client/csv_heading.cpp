@@ -145,6 +145,11 @@ std::vector<CsvColumnStatistics> ExamineColumns(std::span<const CsvLine> rows, s
 
 bool IsEmptyField(std::string_view field) { return TrimBlanks(field).empty(); }
 
+// Whether a field marks a missing value, such as -, ? and NaN.
+bool IsMarker(std::string_view field) {
+  return !field.empty() && (field.find_first_not_of("-?") == field.npos || IsMissingNumber(field));
+}
+
 // Whether the first line names the columns of the following ones: it has names for all numbers and dates. If
 // there are only texts, `ofTexts` decides. Below an empty line, one name is enough: others may be missing, or
 // dates above dates.
@@ -157,7 +162,7 @@ bool NamesColumns(std::span<const CsvLine> lines, bool ofTexts = false, bool isB
     if (columns[i].UsualKind() >= Statistics::Code) continue;
     const std::string_view name = TrimBlanks(names[i]);
     if (name.empty() && isBelowEmpty) continue;
-    if (name.find_first_not_of('-') == name.npos || IsMissingNumber(name)) return false;
+    if (name.empty() || IsMarker(name)) return false;
     const Statistics::Kind kind = Statistics::KindOf(name);
     if (kind <= Statistics::Amount && (!IsYear(name) || HasYears(lines.subspan(1), i))) return false;
     hasNames |= kind != Statistics::Date || columns[i].UsualKind() != Statistics::Date;
@@ -333,7 +338,7 @@ bool AreValues(std::span<const std::string> names, std::span<const CsvColumnStat
     const Statistics::Kind kind = name.empty() ? Statistics::Text : Statistics::KindOf(name);
     const Statistics::Kind its = columns[i].UsualKind();
     if (kind == Statistics::Date && its == Statistics::Date) return true;
-    count += kind == Statistics::Number;
+    count += kind == Statistics::Number || IsMarker(name);
     if (kind > Statistics::Amount || its > Statistics::Amount) continue;
     numbers[i + 1] = ReadNumber(name);
     if (!numbers[i + 1] || *numbers[i + 1] != std::trunc(*numbers[i + 1])) return true;

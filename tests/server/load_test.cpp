@@ -244,6 +244,7 @@ TEST_F(LoadTest, ReportsValuesInTheFirstLine) {
                                                 {"2024-01-01,5\n2024-01-02,6\n", true},
                                                 {"Lee,5\nAnn,6\n", true},
                                                 {"1,Lee,22\n2,Ann,25\n", true},
+                                                {"1 118 NA\n2 484 58\n", true},
                                                 {"country,2022,2023\nA,5,6\n", false},
                                                 {"region,1,2,3\nA,5,6,7\n", false},
                                                 {"name,2024-01-01,2024-02-01\nA,5,6\n", false}};
