@@ -236,9 +236,11 @@ std::size_t FindNames(std::span<const CsvLine> lines, const LineShape& usual) {
   if (!found || (usual.fields > 1 && !AreAlike(lines, usual, *found))) return 0;
   const auto isTitle = [](const CsvLine& line) { return !IsComment(line) && FilledLength(line) > 0; };
   // Above values, a shorter line is no title: it has the names, and the rows have too many fields. Among
-  // texts, only a single field is a title: with two columns, it may be the name of texts that have commas.
+  // texts, only a single field is a title: with two columns, or blanks behind the commas, it may be the name
+  // of texts that have commas.
   const bool hasTitle = std::ranges::any_of(lines.first(*found), isTitle);
-  const bool isSingle = usual.fields > 2 && lines[0].fields.size() == 1 && AreAlike(lines, usual, 0);
+  const bool isSingle = usual.fields > 2 && lines[0].fields.size() == 1 && AreAlike(lines, usual, 0) &&
+                        std::string_view(lines[*found].fields[1].data() - 2, 2) != ", ";
   return hasTitle && !NamesColumns(lines.subspan(*found), isSingle) ? 0 : *found;
 }
 

@@ -197,6 +197,7 @@ TEST_F(LoadTest, FindsTheNames) {
       // Remarks without a name, and a column of texts with commas.
       {"id;value;\nA;5;\nB;6;\nC;n.d.;check\nD;7;\n", "id|value|column3|"},
       {"note\nfine\ngood\nold, but clean, quiet\n", ""},
+      {"address\n17 Main St, Ulm, DE\n5 High St, Hof, DE\n", ""},
   };
   for (const auto& [text, names, title] : cases) {
     std::string found;
