@@ -75,6 +75,11 @@ void PrintGaps(const std::string& table, const LoadedFile& loaded) {
     for (const std::string& name : columns) names += (names.empty() ? "" : ", ") + WithoutControls(name);
     std::fprintf(stderr, "%s %s%s.\n", what.c_str(), names.c_str(), explanation);
   };
+  if (loaded.skippedLines > 0) {
+    std::fprintf(stderr, "%s above the column names %s skipped%s \"%s\".\n",
+                 CountText(loaded.skippedLines, "line").c_str(), loaded.skippedLines == 1 ? "was" : "were",
+                 loaded.skippedLines == 1 ? ":" : ", first", WithoutControls(loaded.title).c_str());
+  }
   std::vector<std::string> numbers;
   for (const auto& [column, text, isAmongNumbers] : loaded.oddTexts) {
     std::fprintf(stderr, "%s was read as text because of %s.\n", WithoutControls(column).c_str(),
@@ -169,11 +174,6 @@ void PrintLoaded(const std::string& table, const LoadedFile& loaded, bool isComp
         "Rows have one field more than there are column names. If values such as 1,200 have commas, put them "
         "in quotes.\n",
         stderr);
-  }
-  if (loaded.skippedLines > 0) {
-    std::fprintf(stderr, "%s above the column names %s skipped%s \"%s\".\n",
-                 CountText(loaded.skippedLines, "line").c_str(), loaded.skippedLines == 1 ? "was" : "were",
-                 loaded.skippedLines == 1 ? ":" : ", first", WithoutControls(loaded.title).c_str());
   }
   if (loaded.longTextLength > 0 && !isCompressed) {
     PrintLongText(loaded.longColumn, static_cast<std::int64_t>(loaded.longTextLength), loaded.isCompressed);

@@ -28,7 +28,7 @@ struct LoadArguments : TableRows, FileFormat {
   std::string TableName(const std::string& file) const;  // by default the name of the file
 };
 void AddLoadArguments(CLI::App& command, LoadArguments& table);
-// Reports how ambiguous and missing values were read.
+// Reports which lines were skipped, and how ambiguous and missing values were read.
 void PrintGaps(const std::string& table, const LoadedFile& loaded);
 // Reports a text that makes every row of a table long.
 void PrintLongText(const std::string& column, std::int64_t bytes, bool isCompressed);

@@ -72,6 +72,8 @@ TEST_F(Imports, AppendTheSameFilesAsLoad) {
        "The file doesn't have these columns, whose values are missing in the new rows: b.", "a,b\n1,x\n2,\n"},
       {"a,b\n1,x\n", "a,b\n2\n3,y\n", "1 row has fewer fields than columns, first in line 2",
        "a,b\n1,x\n2,\n3,y\n"},
+      {"a,b\n1,x\n", "# Pumps\nMay\na,b\n2,y\n",
+       "2 lines above the column names were skipped, first \"# Pumps\"", "a,b\n1,x\n2,y\n"},
       {"a,at\n1,2024-05-01T10:00:00\n", "a,at\n2,2024-05-01T10:00:00+02:00\n",
        "their time zones were ignored", "a,at\n1,2024-05-01T10:00:00\n2,2024-05-01T10:00:00\n"},
   };
