@@ -16,6 +16,7 @@
 #include "scan/missing_value_filter.h"
 #include "tests/actions/actions_fixture.h"
 #include "tests/numeric/nist_univariate.h"
+#include "tests/relay.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {
@@ -197,6 +198,8 @@ TEST_P(StatisticsTest, RefusesInvalidParameters) {
   expectFailure([&] { AskSummary(address, {"T"}, text); }, ZOLT_E_VAR_NOT_NUMERIC);
   expectFailure([&] { AskSummary(address, {"T", U"x >"}); }, ZOLT_E_WHERE_INVALID);
   expectFailure([&] { AskSummary(address, {"T", U"x > 1 and y = 2"}); }, ZOLT_E_WHERE_UNKNOWN_VAR);
+  const Relay others = ForOtherClients(address);
+  expectFailure([&] { AskSummary(others.address, {"T", U"x > 1 and y = 2"}); }, ZOLT_E_WHERE_INVALID);
   expectFailure([&] { AskSummary(address, {"NONE"}); }, ZOLT_E_TABLE_NOT_FOUND);
 }
 
