@@ -103,8 +103,8 @@ bool AreSpacedNumbers(std::string_view line) {
   while (at < end) {
     CsvField field;
     NextField(at, end, {' ', true}, field);
-    if (field.text.find_first_not_of("0123456789.+-eENA") != field.text.npos && !IsMissingNumber(field.text))
-      return false;
+    const bool isNumber = field.text.find_first_not_of("0123456789.+-eENA") == field.text.npos;
+    if (field.hasMore || (!isNumber && !IsMissingNumber(field.text))) return false;
   }
   return true;
 }
@@ -195,10 +195,10 @@ bool MayFollowTitles(std::span<const CsvLine> lines, std::size_t names, std::siz
          2 * static_cast<std::size_t>(std::ranges::count_if(rows, isRow)) > rows.size();
 }
 
-// The line with the names of columns that spaces separate, if there is a title above it. Otherwise 0. Texts
-// such as phone numbers have spaces, too, and their name above them, so quotes or several spaces must show
-// the columns of the names, but not those of a line above: this would have the names itself. `lines` are
-// divided by spaces.
+// The line with the names of columns that spaces separate, if there is a title above it. Otherwise 0. Phone
+// numbers have spaces, too, and their name above them, so quotes or several spaces must show the columns of
+// the names above codes. A line above with the same columns would have the names itself. `lines` are divided
+// by spaces.
 std::size_t FindSpacedNames(std::string_view text, std::span<const CsvLine> lines) {
   const auto names = std::ranges::find_if(
       lines, [&](const CsvLine& line) { return FindSpaces(text.substr(line.begin)).separator == ' '; });
@@ -209,8 +209,15 @@ std::size_t FindSpacedNames(std::string_view text, std::span<const CsvLine> line
     const std::string_view its = text.substr(line.begin);
     return its.starts_with('"') || CountFields(its, {' '}) > line.fields.size();
   };
-  const bool areNames = showsColumns(*names) && !(isRow(names[-1]) && showsColumns(names[-1])) &&
-                        std::all_of(names + 1, lines.end(), isRow);
+  const auto hasCodes = [](const CsvColumnStatistics& column) {
+    return column.counts[CsvColumnStatistics::Code] > 0;
+  };
+  const auto mayBeNames = [&] {
+    if (showsColumns(*names)) return !isRow(names[-1]) || !showsColumns(names[-1]);
+    return (!isRow(names[-1]) || IsComment(names[-1])) &&
+           std::ranges::none_of(ExamineColumns(lines.subspan(count + 1), names->fields.size()), hasCodes);
+  };
+  const bool areNames = std::all_of(names + 1, lines.end(), isRow) && mayBeNames();
   return areNames && NamesColumns(lines.subspan(count), text[names->begin] == '"') ? count : 0;
 }
 
