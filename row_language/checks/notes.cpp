@@ -78,7 +78,8 @@ class ClauseNotes {
         mayDecide = ifLess != isNegated || (ifEqual != isNegated && !isCompared);
     if (mayDecide && !isLimited && !treatsMissing)
       NoteMissing(test, value, value.isText && other && !other->isText ? U" + 0" : U"");
-    if (value.isText) return NoteTexts(test, value, constants);
+    const bool isFilled = treatsMissing && constants.empty();  // note > ''
+    if (value.isText) return isFilled ? void() : NoteTexts(test, value, constants);
     Add(test, NoteOnTerms(text, value, other));
     if (text.HasDates(value)) {
       if (ifEqual != ifGreater) NoteMidnight(test, value, constants, ifGreater);
@@ -224,7 +225,8 @@ std::vector<ProgramChange> ParsedText::FindChanges() const {
     if (column && column->isText == place.value->isText) {
       const Text name = NameLiteral(column->name);
       if (!value.empty()) change.changes += U" and " + name + U" ~= " + value;
-      if (IsTruth(source))  // price = units = 0
+      const auto isOwn = [&](const Node& part) { return text.ColumnOf(part) == column; };
+      if (IsTruth(source) && !HasPart(source, isOwn))  // price = units = 0, unlike units = units > 0
         change.notes.push_back(
             {.sentence = column->name + U" has other values than 0 and 1, and would only get these.",
              .rows = IsNoFlag(name)});

@@ -220,6 +220,7 @@ TEST_F(RowNotes, AreTheSameForAllCommands) {
        "due has dates as texts, which have another order. To sort dates, load the table with --date due.",
        true},
       {"code > '01'", "", false},
+      {"due > ''", "", false},
       {"abs(total - grams * 0.07) > 0.01", "", false},
       {"checked = 0 or checked > 1", "", false},
       {"rate > 0 and rate < 1", "", false},
