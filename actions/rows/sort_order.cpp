@@ -97,8 +97,8 @@ Status AddSortOrder(RequestContext& ccx) {
   if (status == ZOLT_E_FORMAT_INVALID) status = ZOLT_E_NO_MEMORY;
   if (status.Ok()) status = Add(ccx, query, number);
   if (query.nameChars != 0) ccx.client.Write(kDone);  // otherwise nothing has begun
-  (void)SendStatus(ccx, status);
-  ccx.client.Write(number);
+  status = SendStatus(ccx, status);
+  if (status.Ok()) ccx.client.Write(number);
   return status;
 }
 

@@ -194,7 +194,7 @@ TEST_P(EveryActionTest, SendsFixedDataAfterFailures) {
       {deriveTable, 0},  {score, 0},       {optimize, 0},    {fitModel, 0},        {forecast, 0},
       {defineSchema, 0}, {exportTable, 0}, {streamScore, 0}, {txtParse, 0},        {fetchRowsOBY, 0},
       {partDistinct, 0}, {compress, 0},    {uncompress, 0},  {hypergroup, 0},      {graph, 0},
-      {hypGrpWhere, 0}};
+      {hypGrpWhere, 0},  {addSortOrder, 0}};
   constexpr std::size_t kUsual = 4;
   Load(kSeen, {});
   std::ofstream(toFail) << GetParam() - 1 << ' ' << 2 << ' ' << ZOLT_E_NO_MEMORY.Code();
