@@ -247,8 +247,8 @@ struct PlotMatrixQuery : QJPLIM_SCATTERMATRIX_PARMS {
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_SCATTERMATRIX_PARMS>(*this);
     varNameChars == 0 ? list.NumericColumns(columns, 0) : list.Columns(columns, varNameChars, varNameCount);
-    list.Counted(lowest);
-    list.Counted(highest);
+    ReadEnds(list, lowest);
+    ReadEnds(list, highest);
     list.Item("Aggregator=", aggregator);
     list.Item("Category=", category);
     list.Item("Smoothertype=", smootherType);
@@ -257,6 +257,13 @@ struct PlotMatrixQuery : QJPLIM_SCATTERMATRIX_PARMS {
     list.Item("Xmin=", lowest);
     list.Item("Xpixels=", xPixels);
     list.Item("Ypixels=", yPixels);
+  }
+
+  // Some clients send 1 instead of the number of columns.
+  void ReadEnds(ParameterList& list, std::vector<double>& ends) const {
+    std::int32_t count = 0;
+    list.Record(count);
+    list.Elements(ends, count == 1 ? varNameCount : count);
   }
 };
 

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "host/api/missing.h"
+#include "request/action_codes.h"
 #include "tests/service_fixture.h"
 
 namespace zolt {
@@ -317,6 +318,21 @@ TEST_P(ColumnPairsTest, AreDrawnAsAMatrix) {
   EXPECT_EQ(others[0].plot.yBins, 1);
   EXPECT_EQ(others[0].plot.xBins, 3);
   EXPECT_EQ(others[0].points.size(), 2u);
+
+  // Some clients don't send the number of their bounds, but 1.
+  Connection connection = Ask(MakeHeader(action::scatterPlotMatrix, "T"));
+  connection.Authenticate();
+  QJPLIM_SCATTERMATRIX_PARMS parameters{};
+  parameters.varNameCount = 2;
+  parameters.varNameChars = 4;
+  connection.Write(parameters);
+  connection.WriteText({U"a\0b\0", 4});
+  for (const double bound : {0.0, 6.0}) {
+    connection.Write(std::int32_t{1});
+    connection.Write(std::array{bound, bound});
+  }
+  connection.Expect();
+  EXPECT_EQ(connection.Read<std::int32_t>(), 1);
 }
 
 // A point of a scatter plot, with the category that determines its colour.
