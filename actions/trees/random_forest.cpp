@@ -145,6 +145,9 @@ Status RandomForest(RequestContext& ccx) {
       SendTables(ccx, result.tables);
     }
     SendTemporaryTables(ccx, result.stored);
+    // The further tables that clients ask for exist only for single trees, but clients expect their number.
+    const bool expectsTables = query.Has(query.kTables) || query.Has(query.kScoreCode);
+    if (query.Has(query.kGrow) && expectsTables) SendQJTabs(ccx, {});
   });
 }
 

@@ -13,6 +13,7 @@
 #include "client/load.h"
 #include "client/rows.h"
 #include "client/trees.h"
+#include "request/action_codes.h"
 #include "tests/memory_peak.h"
 #include "tests/relay.h"
 #include "tests/row_lines.h"
@@ -529,6 +530,25 @@ TEST_P(TreesTest, SummariesMatchTheScoredTable) {
   // Rows that keep their target may lack other values.
   EXPECT_EQ(AskNumRows(address, {AskForest(address, {"OTHER"}, scoring, true).made}), 7);
   EXPECT_THAT(Numbers(AskForest(address, {"OTHER"}, scoring).tables[0], U"Value"), ElementsAre(8, 7, 0));
+}
+
+TEST_P(TreesTest, ForestsHaveNoTablesOfSingleTrees) {
+  AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 1, 1}}});
+  const auto replySize = [&](std::uint32_t flags) {
+    Connection connection = Ask(MakeHeader(action::randomForest, "T"));
+    connection.Authenticate();
+    Parms parameters{};
+    FillField(parameters.targetVarName, U"y");
+    parameters.treeFlag = flags;
+    RandomForestOptions forest{};
+    forest.seed = 1;
+    connection.Write(parameters);
+    connection.Write(forest);
+    std::size_t size = 0;
+    for (; !connection.HasEnded(); ++size) (void)connection.Read<char>();
+    return size;
+  };
+  EXPECT_EQ(replySize(Parms::kGrow | Parms::kTables), replySize(Parms::kGrow) + sizeof(std::int32_t));
 }
 
 TEST_P(TreesTest, ReturnsClassProbabilitiesToOurClientOnly) {
