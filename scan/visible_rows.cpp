@@ -162,6 +162,7 @@ Status Compute(RequestContext& ccx, const ServerTable& table, const ComputedColu
   const bool byPartition = hasOrder && table.partitions;
   std::vector<RowChunk> chunks = hasOrder ? WholePartitions(table, missing) : SplitIntoChunks(source);
   RemoveComputedRows(missing, firstMissing, chunks);
+  ccx.client.StopReading();  // also if only other processes have rows, so that the client can cancel
   if (newRows > 0)
     RETURN_IF_FAILED(RunPrograms(ccx, columns, source, chunks, byPartition, *newValues, reserved));
   values = std::move(newValues);

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "actions/files/wire.h"
+#include "actions/groups/wire.h"
 #include "actions/rows/wire.h"
 #include "client/administration.h"
 #include "client/changes.h"
@@ -242,8 +243,9 @@ TEST_F(GridTablesTest, StopsTheWorkersOnTimeoutOrDisconnection) {
   upload.Send(std::vector<std::byte>(8000));
   upload.Finish();
   Process(kWorkers).maxConcurrent = 1;
-  const auto begin = [&](std::int32_t timeLimit, std::uint32_t flags2) {
-    QJPLIM_ACTION header = MakeHeader(action::numRows, "rows");
+  const auto begin = [&](std::int32_t timeLimit, std::uint32_t flags2,
+                         std::int32_t action = action::numRows) {
+    QJPLIM_ACTION header = MakeHeader(action, "rows");
     header.flags |= flag::computedColumns;
     header.flags2 = flags2;
     header.timeLimit = timeLimit;
@@ -266,6 +268,11 @@ TEST_F(GridTablesTest, StopsTheWorkersOnTimeoutOrDisconnection) {
   EXPECT_EQ(reply.status, ZOLT_E_TIMEOUT);
   EXPECT_EQ(reply.message, RenderMessage(ZOLT_E_TIMEOUT));
   begin(-1, 0);
+  Connection cancelled = begin(-1, 0, action::distinctCount);
+  cancelled.Expect();
+  cancelled.Write(QJPLIM_DISTINCT_COUNT_PARMS{});
+  cancelled.Write('x');
+  EXPECT_EQ(cancelled.ReadStatus().status, ZOLT_E_CLIENT_IO);
   EXPECT_EQ(AskNumRows(address, {"rows"}), 1000);
 }
 
