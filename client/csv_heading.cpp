@@ -195,30 +195,46 @@ bool MayFollowTitles(std::span<const CsvLine> lines, std::size_t names, std::siz
          2 * static_cast<std::size_t>(std::ranges::count_if(rows, isRow)) > rows.size();
 }
 
-// The line with the names of columns that spaces separate, if there is a title above it. Otherwise 0. Phone
-// numbers have spaces, too, and their name above them, so quotes or several spaces must show the columns of
-// the names above codes. A line above with the same columns would have the names itself. `lines` are divided
-// by spaces.
+bool HasNumbers(const CsvLine& line) {
+  return std::ranges::all_of(line.fields, [](std::string_view field) {
+    return field.find_first_not_of("0123456789.+-eENA") == field.npos || IsMissingNumber(field);
+  });
+}
+
+// Whether rows may be phone numbers: groups of digits, some of which begin with 0.
+bool ArePhoneNumbers(std::span<const CsvLine> rows) {
+  const auto isGroup = [](std::string_view field) {
+    return field.find_first_not_of("0123456789") == field.npos;
+  };
+  const auto isPhoneNumber = [&](const CsvLine& line) { return std::ranges::all_of(line.fields, isGroup); };
+  const auto beginsWithZero = [](const CsvLine& line) { return line.fields[0].starts_with('0'); };
+  return std::ranges::all_of(rows, isPhoneNumber) && std::ranges::any_of(rows, beginsWithZero);
+}
+
+// The line with the names of columns that spaces separate, if there is a title above it. Otherwise 0. A line
+// above with the same columns, which several spaces show, would have the names itself. So would the one above
+// phone numbers, unless it is a comment, or above texts such as "see above". `lines` are divided by spaces.
 std::size_t FindSpacedNames(std::string_view text, std::span<const CsvLine> lines) {
   const auto names = std::ranges::find_if(
       lines, [&](const CsvLine& line) { return FindSpaces(text.substr(line.begin)).separator == ' '; });
   const auto count = static_cast<std::size_t>(names - lines.begin());
   if (count == 0 || 2 * count >= lines.size()) return 0;
-  const auto isRow = [&](const CsvLine& line) { return line.fields.size() == lines.back().fields.size(); };
+  const std::size_t columns = std::max(names->fields.size(), lines.back().fields.size());
   const auto showsColumns = [&](const CsvLine& line) {
     const std::string_view its = text.substr(line.begin);
     return its.starts_with('"') || CountFields(its, {' '}) > line.fields.size();
   };
-  const auto hasCodes = [](const CsvColumnStatistics& column) {
-    return column.counts[CsvColumnStatistics::Code] > 0;
-  };
-  const auto mayBeNames = [&] {
-    if (showsColumns(*names)) return !isRow(names[-1]) || !showsColumns(names[-1]);
-    return (!isRow(names[-1]) || IsComment(names[-1])) &&
-           std::ranges::none_of(ExamineColumns(lines.subspan(count + 1), names->fields.size()), hasCodes);
-  };
-  const bool areNames = std::all_of(names + 1, lines.end(), isRow) && mayBeNames();
-  return areNames && NamesColumns(lines.subspan(count), text[names->begin] == '"') ? count : 0;
+  const std::span<const CsvLine> rows = lines.subspan(count + 1);
+  const CsvLine& title = names[-1];
+  const bool isTitle = title.fields.size() != columns || !showsColumns(title),
+             areNumbers = std::all_of(names + 1, lines.end() - 1, HasNumbers),  // and maybe totals
+      areColumns = showsColumns(*names) || (areNumbers && (IsComment(title) || !ArePhoneNumbers(rows))),
+             haveTooMany =
+                 std::ranges::any_of(rows, [&](const CsvLine&line) { return line.fields.size() > columns; });
+  return isTitle && areColumns && !haveTooMany &&
+                 NamesColumns(lines.subspan(count), text[names->begin] == '"')
+             ? count
+             : 0;
 }
 
 // Whether most lines from the names on are alike. Those above don't count.

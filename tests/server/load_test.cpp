@@ -193,6 +193,8 @@ TEST_F(LoadTest, FindsTheNames) {
       {"\"name\" \"n\"\n\"Lee\" 5\nNA 7\nNA 8\n", "name|n|"},
       {"t x\n0 NaN\n1 2.5\n2 3.5\n3 4.5\n", "t|x|"},
       {"Logger X7\nt a b\n1 2 3\n4 5 6\n", "t|a|b|", "Logger X7"},
+      {"My data\nx y\n1 2\n3\n5 6\n7 8\n", "x|y|", "My data"},
+      {"# by tool\nplz n\n01587 36\n06155 59\n", "plz|n|", "# by tool"},
       {"Grades\n\"class\", \"pupils\"\n\"A\", 13\n\"B\", 14\n", "class|pupils|", "Grades"},
       {"t   x\ns   m\n0   1\n1   2\n2   3\n3   4\n", "t   x|"},
       {"phone\nnone given\n030 1234567\n0171 555 444\n030 7654321\n", "phone|"},
