@@ -163,6 +163,15 @@ QJPLIM_ACTION MakeHeader(std::int32_t action, std::string_view tableName) {
   return header;
 }
 
+void AddNewName(QJPLIM_ACTION& header, std::string_view name) {
+  const std::size_t position = header.TableName().size() + 1;
+  if (position + name.size() > sizeof header.tableName) {
+    throw std::runtime_error("The table name is longer than " +
+                             std::to_string(sizeof header.tableName - position) + " bytes.");
+  }
+  std::ranges::copy(name, header.tableName + position);
+}
+
 Connection::Connection(std::unique_ptr<QJSocket> opened)
     : socket(std::move(opened)),
       buffer(std::make_unique_for_overwrite<Buffer>()),

@@ -94,6 +94,8 @@ struct TableChanged : std::runtime_error {
 
 // A request header without optional parts.
 QJPLIM_ACTION MakeHeader(std::int32_t action, std::string_view tableName = {});
+// Adds the name of the table that the request creates.
+void AddNewName(QJPLIM_ACTION& header, std::string_view name);
 
 class Connection {
  public:

@@ -17,10 +17,11 @@ void SendPassword(Connection& connection, const Secret& password, std::int32_t k
   connection.Write(password.View());
 }
 
-std::string Load(const ServerAddress& server, const std::string& path, const Secret& password,
-                 const LoadOptions& options, std::int32_t passwordKind) {
+void Load(const ServerAddress& server, const std::string& path, const Secret& password,
+          const LoadOptions& options, std::int32_t passwordKind, std::string_view name) {
   Connection connection(server);
   QJPLIM_ACTION header = MakeHeader(action::directZolt, path);
+  AddNewName(header, name);
   header.flags2 |= flag2::handOverKeys;
   if (options.compress) header.subAction = upload::compress;
   WriteLoad(connection, header, options);
@@ -34,7 +35,6 @@ std::string Load(const ServerAddress& server, const std::string& path, const Sec
   SendPassword(connection, password, passwordKind);
   connection.Expect();
   if (options.mayReplace) DeleteKeyFiles(connection);
-  return TableNameOf(WithoutExtension(path), kUtf8);
 }
 
 }  // namespace
@@ -65,12 +65,13 @@ SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const
 }
 
 std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password,
-                    const LoadOptions& options, std::int32_t passwordKind) {
+                    const LoadOptions& options, std::int32_t passwordKind, const std::string& name) {
   LoadOptions asSaved = options;  // as the file may be private
   if (asSaved.access == 0) asSaved.access = DefaultAccess();
   for (;;) {
     try {
-      return Load(server, path, password, asSaved, passwordKind);
+      Load(server, path, password, asSaved, passwordKind, name);
+      return name.empty() ? TableNameOf(WithoutExtension(path), kUtf8) : name;
     } catch (const RequestFailed& failure) {
       if (!AdmitFewerUsers(failure, asSaved.access)) throw;
     }

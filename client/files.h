@@ -28,10 +28,11 @@ struct SavedTableInfo {
 
 SavedTableInfo AskSave(const ServerAddress& server, const Selection& rows, const SaveRequest& request);
 
-// Loads a table from the server's folder. Returns its name, which is derived from that of the file.
-// `passwordKind` is FileKeyHead::kind.
+// Loads a table from the server's folder. Returns its name, which is by default derived from that of the
+// file. `passwordKind` is FileKeyHead::kind.
 std::string AskLoad(const ServerAddress& server, const std::string& path, const Secret& password = {},
-                    const LoadOptions& options = {}, std::int32_t passwordKind = 0);
+                    const LoadOptions& options = {}, std::int32_t passwordKind = 0,
+                    const std::string& name = {});
 
 // Creates a file for rows of a table, with the access permissions of the table. CheckWritten throws errors of
 // writing it.

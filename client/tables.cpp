@@ -241,13 +241,7 @@ namespace {
 void Rename(const ServerAddress& server, std::string_view temporary, std::string_view name,
             const NamingOptions& namingOptions) {
   QJPLIM_ACTION header = MakeHeader(action::promote, temporary);
-  // The new name follows the old one in the same field.
-  const std::size_t position = temporary.size() + 1;
-  if (position + name.size() > sizeof header.tableName) {
-    throw std::runtime_error("The table name is longer than " +
-                             std::to_string(sizeof header.tableName - position) + " bytes.");
-  }
-  std::ranges::copy(name, header.tableName + position);
+  AddNewName(header, name);
   header.flags2 |= flag2::handOverKeys;  // the table belongs to this user
   header.subAction = kRenameLasting;
   header.keyAccess = static_cast<std::int16_t>(namingOptions.access);

@@ -13,7 +13,6 @@
 #include "request/local_tables.h"
 #include "request/replace.h"
 #include "request/replicas.h"
-#include "request/reply.h"
 #include "request/request_state.h"
 #include "request/signature.h"
 #include "request/snapshot.h"
@@ -338,7 +337,7 @@ Status ProveMayAdd(RequestContext& ccx, TableUse use) {
   const Status status = Agreed(ccx, [&] { return AskToAdd(ccx, use); });
   // Clients that are connected to a Captain read the status twice there, the first time in place of the one
   // that tells them to continue.
-  const bool isToldTwice = use == TableUse::Upload && !ccx.instance.TalksToClients() && SendsStatus(ccx);
+  const bool isToldTwice = use == TableUse::Upload && !ccx.instance.TalksToClients();
   if (status.Failed() && isToldTwice) ccx.client.Write(status.Code());
   return status;
 }
@@ -441,7 +440,7 @@ Status CheckAccess(RequestContext& ccx, TableUse use, TableResult result, Status
   // Instead of telling the client to continue, which would make it send rows.
   if (ccx.action->checkTable) RETURN_IF_FAILED(ccx.action->checkTable(*ccx.visible.table));
   RETURN_IF_FAILED(BindFurtherTables(ccx));
-  if (!MutableStateOf(ccx).mayContinue) WriteStatus(ccx, {});
+  if (!MutableStateOf(ccx).mayContinue) ccx.client.Write(std::int32_t{0});
 
   MarkTablesUsed(ccx);
   if (use != TableUse::Publish) return {};

@@ -31,8 +31,8 @@ struct Action {
   // for those that all processes run at once (Prompt), because requests which already run may wait for them.
   enum class Admission { Counted, FreeWithoutBody, Free, Prompt };
   // Some clients are also connected to the Captains, which then report whether the request may use its table.
-  // After that, either only the General replies or all processes do. With RowsFromAll the Captains only
-  // exchange rows with the client: it proves its right to the General, which also sends the status.
+  // After that, either only the General replies or all processes do. With RowsFromAll the Captains send and
+  // receive rows, but no status, unless the client is ours.
   enum class Reply { FromGeneral, FromAll, RowsFromAll };
   // Little: hardly more than one scan, without side effects and independent of the order of rows. Model: on a
   // small table the action takes less time than the processes of a grid need to agree.

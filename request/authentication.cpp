@@ -7,7 +7,6 @@
 
 #include "host/api/files.h"
 #include "request/flags.h"
-#include "request/reply.h"
 #include "request/request_state.h"
 #include "request/wire.h"
 #include "runtime/process/users.h"
@@ -52,8 +51,6 @@ bool SeesKeyFiles(const RequestContext& ccx) { return !ccx.client.IsRemote() && 
 // Only the process that talks to clients has keys; the other processes accept any reply, and the caller makes
 // all processes agree on the status.
 Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry) {
-  std::uint64_t answer;
-  if (!SendsStatus(ccx)) return ccx.client.ReadFromGeneral(std::as_writable_bytes(std::span(&answer, 1)));
   ccx.client.Write(std::int32_t{0});
   const std::vector<ProtectionEntry> known = FindKnownKeys(ccx, entry);
   const Text name = NameFor(ccx, entry, known);
@@ -61,6 +58,7 @@ Status AskForKey(RequestContext& ccx, const ProtectionEntry& entry) {
   ccx.client.WriteText(name);
   // The client must read this before it can reply; a failure shows up in the next read.
   (void)ccx.client.Flush();
+  std::uint64_t answer;
   RETURN_IF_FAILED(ccx.client.Read(answer));
   const bool knowsKeys = ccx.instance.TalksToClients();
   // A client with a single key file sends its key, whatever the name.

@@ -52,9 +52,10 @@ void ClientLink::EndWriting::operator()() const noexcept {
   if (socket) socket->Shutdown();
 }
 
-void ClientLink::Connect(std::shared_ptr<QJSocket> own) {
+void ClientLink::Connect(std::shared_ptr<QJSocket> own, bool isForData) {
   isReadByAll = true;
   if (!own) return;
+  isUnused = isForData;
   const std::lock_guard guard(connecting);
   socket = std::move(own);
 }
@@ -108,11 +109,6 @@ Status ClientLink::ReadConsent(Status refusal) {
   return status.Ok() ? status : Fail(status);
 }
 
-Status ClientLink::ReadFromGeneral(std::span<std::byte> target) {
-  const Status status = Agree({}, target);
-  return status.Ok() ? status : Fail(status);
-}
-
 bool ClientLink::WaitForInput(Milliseconds limit) {
   if (!socket || Flush().Failed()) return true;  // the next read reports the failure
   const ClientWait silence(*this);
@@ -141,7 +137,7 @@ Status ClientLink::ReadHere(std::span<std::byte> target) {
     if (target.empty()) return {};
     if (!socket) return ZOLT_E_CLIENT_IO;
   }
-  if (!socket) return {};
+  if (!socket || isUnused) return {};
   RETURN_IF_FAILED(readFailure);
   // If the client has sent data in advance, replies are collected: each message would wake the client.
   const std::size_t available = writeBuffer.empty() ? 0 : socket->ReadAtOnce(target);
@@ -179,7 +175,7 @@ std::size_t ClientLink::ReplayHere(std::span<std::byte> target) {
 }
 
 void ClientLink::Write(std::span<const std::byte> data) {
-  if (!socket || isSilent) return;
+  if (!socket || isSilent || isUnused) return;
   // Later writes report a failure again.
   if (writeBuffer.size() + data.size() >= kWriteBuffer) (void)Flush();
   if (data.size() >= kWriteBuffer) return Send(data);

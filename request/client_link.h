@@ -56,8 +56,8 @@ class ClientLink {
   // From now on reads are collective in `members`, whose last process is the General.
   void Share(Communicator& members) { processes = &members; }
   // Gives a Captain a connection of its own. All processes must call it, those without a connection with
-  // null.
-  void Connect(std::shared_ptr<QJSocket> own);
+  // null. With `isForData` the Captain uses it only during a DirectExchange.
+  void Connect(std::shared_ptr<QJSocket> own, bool isForData = false);
   bool IsReadByAll() const { return isReadByAll; }
 
   // While this object exists the process reads without the other processes of the grid.
@@ -72,6 +72,22 @@ class ClientLink {
    private:
     ClientLink& link;
     Communicator* const processes;
+  };
+
+  // While this object exists, clients that are connected to the Captains exchange data with each process. At
+  // other times some of them only talk to the General: then the Captains get the bytes that it has read, and
+  // their writes have no effect.
+  class DirectExchange {
+   public:
+    explicit DirectExchange(ClientLink& client)
+        : link(client), before(std::exchange(client.isUnused, false)) {}
+    ~DirectExchange() { link.isUnused = before; }
+    DirectExchange(const DirectExchange&) = delete;
+    DirectExchange& operator=(const DirectExchange&) = delete;
+
+   private:
+    ClientLink& link;
+    const bool before;
   };
 
   void ObserveLimit(const MemoryLimit& limit) { memory = limit; }
@@ -145,8 +161,6 @@ class ClientLink {
   // Reads whether the client continues: it sends 0, on each connection if it is connected to all processes.
   // Otherwise the request fails with `refusal`.
   Status ReadConsent(Status refusal);
-  // For a Captain: returns what the General reads, and reads nothing from a connection of its own.
-  Status ReadFromGeneral(std::span<std::byte> target);
   // Reads `count` elements into a text or a vector. Characters that don't exist are replaced.
   template <typename Container>
   Status Read(Container& target, std::int64_t count);
@@ -255,6 +269,7 @@ class ClientLink {
   Communicator* processes = nullptr;  // null while this process reads alone
   std::mutex connecting;              // guards `socket`, which another thread may shut down
   bool isReadByAll = false;           // each process from a connection of its own
+  bool isUnused = false;              // the connection, see DirectExchange
   bool isSilent = false;
   bool isKeptOpen = false;   // after the reply
   bool isConcluded = false;  // the end of the reply has been sent

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "request/action.h"
 #include "request/flags.h"
 #include "request/wire.h"
 #include "tables/memory.h"
@@ -24,15 +23,7 @@ constexpr struct {
     {ZOLT_E_WHERE_NOT_BOUND, Where},       {ZOLT_W_GROUP_LIMIT, GroupLimit},
 };
 
-}  // namespace
-
-bool SendsStatus(const RequestContext& ccx) {
-  const bool isOurs = ccx.header.flags2 & flag2::processesAskForToken;
-  return ccx.instance.TalksToClients() || ccx.action->reply != Action::Reply::RowsFromAll || isOurs;
-}
-
 void WriteStatus(RequestContext& ccx, Status status) {
-  if (!SendsStatus(ccx)) return;
   if (status.Ok() || !ccx.explainsFailure) return ccx.client.Write(status.Code());
 
   // The client reads the message from the General.
@@ -45,6 +36,8 @@ void WriteStatus(RequestContext& ccx, Status status) {
   ccx.client.Write(static_cast<std::int32_t>(first.level));
   ccx.client.WriteText(first.text);
 }
+
+}  // namespace
 
 void WriteErrorMessage(RequestContext& ccx, Status status) {
   if (status.Ok() || ccx.journal->HasMessages()) return;

@@ -8,13 +8,6 @@
 
 namespace zolt {
 
-// Whether this process sends statuses to the client and asks it for keys. A Captain doesn't if the client
-// only connects to it for the rows of a table. Our own client expects both from all processes.
-bool SendsStatus(const RequestContext& ccx);
-
-// Sends a status before the one that ends the request.
-void WriteStatus(RequestContext& ccx, Status status);
-
 // Journals an explanation of the failure, unless a more specific message has been journaled already.
 void WriteErrorMessage(RequestContext& ccx, Status status);
 

@@ -94,7 +94,8 @@ Status ConnectCaptains(RequestContext& ccx) {
   const ClientLink::ClientWait silence(ccx.client);
   const Status status =
       Agreed(ccx, [&] { return isCaptain ? AcceptClient(ccx, *listener, origin, own) : ccx.client.Flush(); });
-  ccx.client.Connect(std::move(own));
+  const bool isOurs = ccx.header.flags2 & flag2::processesAskForToken;  // expects a status from each process
+  ccx.client.Connect(std::move(own), ccx.action->reply == Action::Reply::RowsFromAll && !isOurs);
   return status;
 }
 

@@ -263,7 +263,13 @@ void Launch::Confirm() { Write(Status().Code()); }
 
 void Launch::SendVersion() { Write(kServerVersion); }
 
+// Loads the file like any other client.
 void Launch::Load() {
+  const LoadOptions options{.where = settings.where,
+                            .withLevels = settings.withLevels,
+                            .compress = settings.compress,
+                            .label = settings.label,
+                            .access = settings.TableAccess()};
   const bool isToLoad =
       settings.mode == LaunchSettings::kLoadsFile || settings.mode == LaunchSettings::kHandsOver;
   Status status;
@@ -272,7 +278,8 @@ void Launch::Load() {
       // The launching program can't provide the rows.
       status = host.Journal().Report(ZOLT_E_ACTION_NOT_APPLICABLE);
     } else if (isToLoad) {
-      loaded = LoadFile();
+      loaded = AskLoad({.port = Port()}, settings.tableFile, settings.password, options,
+                       settings.passwordKind, settings.tableName);
     }
   } catch (const RequestFailed& failure) {
     status = failure.reply.status;
@@ -281,25 +288,6 @@ void Launch::Load() {
     status = ZOLT_E_CLIENT_IO;
   }
   Write(status.Code());
-}
-
-// Loads the file like any other client. Returns the name of the table.
-std::string Launch::LoadFile() {
-  const ServerAddress address{.port = Port()};
-  const LoadOptions options{.where = settings.where,
-                            .withLevels = settings.withLevels,
-                            .compress = settings.compress,
-                            .label = settings.label,
-                            .access = settings.TableAccess()};
-  std::string made = AskLoad(address, settings.tableFile, settings.password, options, settings.passwordKind);
-  if (settings.tableName.empty() || settings.tableName == made) return made;
-  try {
-    AskRename(address, made, settings.tableName, {.access = options.access});
-  } catch (const std::exception&) {
-    AskDrop(address, made);
-    throw;
-  }
-  return settings.tableName;
 }
 
 void Launch::SendKeyFile() {

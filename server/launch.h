@@ -85,7 +85,6 @@ class Launch final : public ServerExtension {
   void SendVersion();
   void Confirm();
   void Load();
-  std::string LoadFile();
   void SendKeyFile();
   void SendStart();
   void SendPorts();

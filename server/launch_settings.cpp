@@ -70,19 +70,18 @@ void SetFolder(LaunchSettings& settings, SettingReader& values) {
 void SetFlags(LaunchSettings& settings, SettingReader& values) {
   const auto flags = values.Take<std::uint32_t>();
   ActionLogOptions& log = settings.options.log;
-  if (flags & ServerHello::kLogs && log.form == ActionLogOptions::Form::None) log.form = settings.logForm;
+  if (flags & ServerHello::kLogs && log.form == ActionLogOptions::Form::None) {
+    log.form = ActionLogOptions::Form::Standard;
+  }
   log.keep |= (flags & ServerHello::kKeepsLog) != 0;
   settings.options.pinThreads |= (flags & ServerHello::kPinsThreads) != 0;
   settings.withLevels = !(flags & upload::plainTexts);
 }
 
 void SetLogForm(LaunchSettings& settings, SettingReader& values) {
-  using Form = ActionLogOptions::Form;
   const auto flags = values.Take<std::uint32_t>();
-  ActionLogOptions& log = settings.options.log;
-  if (flags & launch::commonLog) settings.logForm = Form::Common;
-  if (log.form != Form::None) log.form = settings.logForm;
-  if (flags & launch::windowsLog) log.encoding = kWindows1252;
+  if (flags & launch::commonLog) settings.options.log.form = ActionLogOptions::Form::Common;
+  if (flags & launch::windowsLog) settings.options.log.encoding = kWindows1252;
 }
 
 // The octal mode is sent as decimal digits, for example 750.

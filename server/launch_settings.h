@@ -14,12 +14,9 @@ struct LaunchSettings {
   static constexpr std::int32_t kLoadsFile = 2;
   static constexpr std::int32_t kHandsOver = 3;
 
-  explicit LaunchSettings(const ServerOptions& given) : options(given) {
-    if (options.log.form != ActionLogOptions::Form::None) logForm = options.log.form;
-  }
+  explicit LaunchSettings(const ServerOptions& given) : options(given) {}
 
   ServerOptions options;
-  ActionLogOptions::Form logForm = ActionLogOptions::Form::Standard;  // while `options` have a log
   std::int32_t mode = 0;
   // For the table that is loaded.
   std::string tableFile;

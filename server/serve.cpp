@@ -132,6 +132,7 @@ Status RunAction(RequestContext& ccx, const OnAccepted& onAccepted = {}) {
     if (!ccx.instance.TalksToClients()) readStatus = Attempt([&] { return ReceiveWhereAndStuff(ccx); });
   } else {
     RETURN_IF_FAILED(ConnectCaptains(ccx));
+    const ClientLink::DirectExchange parameters(ccx.client);
     RETURN_IF_FAILED(ReceiveWhereAndStuff(ccx));
   }
   ccx.started = std::chrono::steady_clock::now();

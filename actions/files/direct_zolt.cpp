@@ -50,7 +50,8 @@ Status DirectZolt(RequestContext& ccx) {
   std::optional<Folder> folder;
   RETURN_IF_FAILED(Agreed(ccx, [&] { return FindFolder(ccx, folder); }));
   const std::string_view path = WithoutExtension(ccx.header.TableName());
-  const std::string name = TableNameOf(path, ccx.instance.transcoder.Id());
+  std::string name = IsOurClient(ccx) ? NewName(ccx) : "";
+  if (name.empty()) name = TableNameOf(path, ccx.instance.transcoder.Id());
   TableList::Reservation place;
   RETURN_IF_FAILED(ReserveOrReplace(ccx, name, place));
   auto table = std::make_shared<ServerTable>(NewTable(ccx.instance, name));

@@ -147,6 +147,7 @@ Status CheckColumns(RequestContext& ccx) {
 Status ExportTable(RequestContext& ccx) {
   RETURN_IF_FAILED(CheckClientOf(ccx));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckColumns(ccx); }));
+  const ClientLink::DirectExchange exchange(ccx.client);
   RETURN_IF_FAILED(ccx.client.ReadConsent(ZOLT_E_STOPPED_BY_CLIENT));
   SentTable description;
   ExportHeader header;

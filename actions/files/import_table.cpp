@@ -10,7 +10,6 @@
 #include "request/flags.h"
 #include "request/formulas.h"
 #include "request/replace.h"
-#include "request/reply.h"
 #include "request/table_keys.h"
 #include "request/tables.h"
 #include "request/wire.h"
@@ -161,6 +160,7 @@ Status Fill(RequestContext& ccx, ServerTable& table) {
   RETURN_IF_FAILED(Agreed(ccx, [&] { return MakeKeys(ccx, table); }));
   RETURN_IF_FAILED(
       Agreed(ccx, [&] { return ccx.instance.TalksToClients() ? OfferKeys(ccx, table) : Status(); }));
+  const ClientLink::DirectExchange exchange(ccx.client);
   ccx.client.Write(std::int32_t{0});
   RETURN_IF_FAILED(ccx.client.ReadConsent(ZOLT_E_STOPPED_BY_CLIENT));
   RETURN_IF_FAILED(Agreed(ccx, [&] { return SettleKeys(ccx, table); }));
@@ -189,7 +189,7 @@ Status Fill(RequestContext& ccx, ServerTable& table) {
 Status ImportTable(RequestContext& ccx) {
   const bool isComplete = ccx.instance.role == Role::Soloist || ccx.client.IsReadByAll();
   if (!isComplete || ccx.header.subAction != transfer::known) return ZOLT_E_INVALID_OPTION;
-  WriteStatus(ccx, {});
+  ccx.client.Write(std::int32_t{0});
 
   TableList::Reservation name;
   RETURN_IF_FAILED(ReserveOrReplace(ccx, ccx.header.TableName(), name));

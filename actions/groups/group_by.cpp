@@ -50,8 +50,8 @@ struct GroupByResult {
   TemporaryTable table;       // alternatively
 };
 
-// If the request is by partition, the partition columns come first. Repeated columns with the same format are
-// ignored.
+// If the request is by partition, the partition columns come first. Repeated columns are ignored, but for our
+// own client only if they also have the same format.
 Status ReadKeys(RequestContext& ccx, const GroupByQuery& query, GroupByResult& result) {
   std::vector<const qjVar*> columns;
   if (IsByPartition(ccx)) {
@@ -69,7 +69,7 @@ Status ReadKeys(RequestContext& ccx, const GroupByQuery& query, GroupByResult& r
     const auto isSame = [&](const FormattedColumn& other) {
       const FormatRecord &one = column.format, &its = other.format;
       return other.column == column.column &&
-             std::tie(one.name, one.w, one.d) == std::tie(its.name, its.w, its.d);
+             (!IsOurClient(ccx) || std::tie(one.name, one.w, one.d) == std::tie(its.name, its.w, its.d));
     };
     if (std::ranges::any_of(result.groupBy.columns, isSame)) continue;
     RETURN_IF_FAILED(result.groupBy.AddTexts(ccx, ccx.visible, column));

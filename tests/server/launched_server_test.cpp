@@ -317,6 +317,7 @@ TEST_P(LaunchedServerTest, LoadsSavedTables) {
   channel.SendCommand(launch::tableFile, std::string_view("saved.ulbhdat"), std::string_view("lib.sales"),
                       std::int32_t{kUtf8});
   channel.SendCommand(launch::mode, std::int32_t{2});
+  AddLine(server.Address(), "HADOOP.SAVED");  // the name that the file suggests
   EXPECT_EQ(Status(channel.Ask<std::uint32_t>(launch::load)), Status());
   EXPECT_EQ(AskTable(server.Address(), "LIB.SALES").label, U"Saved");
   EXPECT_EQ(AskNumRows(server.Address(), {.table = "LIB.SALES"}), 6);
