@@ -59,7 +59,7 @@ Note NoteOnTerms(const AnalyzedText& text, const Node& value, const Node* others
       found = NoteOnNumber(text, term, in, text.Whole(number), others);
   };
   VisitOperands(value, [&](const Node& part) {
-    const auto& [first, second, third] = part.arguments;
+    const Node *const first = part.arguments[0], *const second = part.arguments[1];
     if (IsSum(part)) meet(*first, *second), meet(*second, *first);
     if (Is(part, Opcode::Divide) && second->number == 100)
       VisitOperands(*first, [&](const Node& factor) { return meet(factor, *second), IsProduct(factor); });
