@@ -1,6 +1,7 @@
 #include "request/parameters.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace zolt {
 namespace {
@@ -18,6 +19,12 @@ Status ReadList(ClientLink& client, std::vector<std::basic_string<Character>>& n
     names.push_back(list.substr(start, list.find(Character(), start) - start));
   }
   return {};
+}
+
+// Some clients send the number of names where others send that of characters. It is the smaller one, as a NUL
+// follows each name.
+void PutInOrder(std::int32_t& characters, std::int32_t& count) {
+  if (characters > 0 && count > characters) std::swap(characters, count);
 }
 
 }  // namespace
@@ -42,6 +49,7 @@ void ParameterList::Name(std::string_view key, Text& name) {
 
 void ParameterList::Names(std::string_view key, std::vector<Text>& names, std::int32_t characters,
                           std::int32_t count) {
+  PutInOrder(characters, count);
   Read([&] { return ReadNames(ccx.client, names, characters); });
   Read([&] { return KeepNamed(names, count); });
   Item(key, names);
@@ -52,12 +60,14 @@ void ParameterList::Names(std::vector<std::string>& names, std::int32_t bytes) {
 }
 
 void ParameterList::Columns(std::vector<const qjVar*>& columns, std::int32_t characters, std::int32_t count) {
+  PutInOrder(characters, count);
   Read([&] { return ReadColumnNames(ccx, characters, columns); });
   Read([&] { return KeepNamed(columns, count); });
 }
 
 void ParameterList::NumericColumns(std::vector<const qjVar*>& columns, std::int32_t characters,
                                    std::int32_t count) {
+  PutInOrder(characters, count);
   Read([&] { return ReadNumericColumns(ccx, characters, columns); });
   if (characters != 0) Read([&] { return KeepNamed(columns, count); });
 }

@@ -54,9 +54,11 @@ TEST(ParametersTest, ReadsWhatIsDescribedAndShowsIt) {
   EXPECT_EQ(all.query.cuts, all.cuts);
   EXPECT_EQ(all.request.ccx.logRecord.received, UR"( "names=a,b" "cuts=1.5,2" "all=0")");
 
-  ReceivedQuery some({4, 1, 0, 0});
-  ASSERT_TRUE(some.query.Read().Ok());
-  EXPECT_EQ(some.query.names, std::vector<Text>{U"a"});
+  for (const Record& eitherOrder : {Record{4, 1, 0, 0}, Record{1, 4, 0, 0}}) {
+    ReceivedQuery some(eitherOrder);
+    ASSERT_TRUE(some.query.Read().Ok());
+    EXPECT_EQ(some.query.names, std::vector<Text>{U"a"});
+  }
 }
 
 TEST(ParametersTest, ValidatesCountsAndShowsRefusedOnes) {
