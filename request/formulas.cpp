@@ -180,7 +180,8 @@ Status FormulaCompiler::Run(TextView update, std::unique_ptr<ProgramCompiler>& m
   bool changesRows = false;
   for (const auto& [column, symbol] : inputs) {
     if (symbol->isRead || symbol->isAssigned) RETURN_IF_FAILED(CheckVarWithSig(ccx, *column));
-    if (symbol->isAssigned && IsPartitionColumn(table, *column)) {
+    // For other clients this has no effect, see UpdateTableData.
+    if (IsOurClient(ccx) && symbol->isAssigned && IsPartitionColumn(table, *column)) {
       return journal->Report(ZOLT_E_UPDATE_PARTITION_VAR, {TextView(column->name)});
     }
     if (symbol->isAssigned && column->offset < 0) {

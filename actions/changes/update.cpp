@@ -49,6 +49,7 @@ struct Changes {
   std::unique_ptr<ProgramCompiler> program;  // null: only the values
   // Columns that must not lose values because a calculation of the program has no result.
   std::vector<const qjVar*> guarded;
+  std::vector<const qjVar*> kept;  // partition columns, whose new values are ignored
 };
 
 Status CheckColumns(RequestContext& ccx, const std::vector<const qjVar*>& columns) {
@@ -95,6 +96,7 @@ Status Prepare(RequestContext& ccx, const NewValues& newValues, Changes& changes
   RETURN_IF_FAILED(CompileUpdate(ccx, newValues.program, keepsValues, changes.program));
   for (const qjVar& column : *table.columns) {
     const ProgramSymbol* const symbol = changes.program->FindSymbol(column.name);
+    if (symbol && symbol->isAssigned && IsPartitionColumn(table, column)) changes.kept.push_back(&column);
     if (keepsValues && column.offset >= 0 && symbol && symbol->isAssigned) changes.guarded.push_back(&column);
   }
   return {};
@@ -201,6 +203,11 @@ class BlockUpdater final : public BlockChanger {
     if (program->RunRows(areas, rows.Size()) == RowProgram::Result::Error) {
       PassOnFailure(ccx, *journal, U"The program wrote outside the bounds of an array.");
       return ZOLT_E_PROGRAM_FAILED;
+    }
+    for (const qjVar* const column : changes.kept) {
+      for (std::size_t i = 0; i < rows.Size(); ++i) {
+        std::memcpy(NewRow(i) + column->offset, rows.Row(i) + column->offset, column->length);
+      }
     }
     for (std::size_t i = 0; i < changes.guarded.size(); ++i) {
       update.lost[i] += CountLost(PlaceOf(*changes.guarded[i]), rows);

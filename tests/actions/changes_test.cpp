@@ -180,9 +180,13 @@ TEST_P(ChangesTest, LeaveTheTableUnchangedWhenTheyFail) {
   EXPECT_EQ(set(U"x", 4), ZOLT_E_INVALID_OPTION);  // beyond the end of the client's row
   EXPECT_EQ(set(U"x", -1), ZOLT_E_INVALID_OPTION);
   EXPECT_EQ(update(U"x = 0; kind = 'z'"), ZOLT_E_UPDATE_PARTITION_VAR);
+  const Relay others = ForOtherClients(address);
+  // For other clients such an assignment has no effect.
+  Load("PARTS", 30, Text(U"kind\0", 5));
+  EXPECT_EQ(AskUpdate(others.address, {"PARTS"}, U"kind = 'z'; x = -1", {}, false), 30);
+  EXPECT_EQ(Count("PARTS", U"x = -1 and kind <> 'z'"), 30);
   // The value for the last row is too long.
   Load("OTHER", 300);
-  const Relay others = ForOtherClients(address);
   const Text program = U"x = 0; if id = 299 then kind = 'a' || put(id, 3.);";
   for (const ServerAddress& server : {address, others.address}) {
     const auto change = [&] { AskUpdate(server, {"OTHER"}, U"x = 0; kind = id * 10", {}, false); };
