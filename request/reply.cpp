@@ -27,13 +27,18 @@ void WriteStatus(RequestContext& ccx, Status status) {
   if (status.Ok() || !ccx.explainsFailure) return ccx.client.Write(status.Code());
 
   // The client reads the message from the General.
-  const bool isExplained = ccx.instance.TalksToClients() && !(ccx.header.flags & flag::noJournal);
+  const bool wantsText = ccx.header.flags & flag::isSigned || !(ccx.header.flags & flag::noJournal);
+  const bool isExplained = ccx.instance.TalksToClients() && wantsText;
   const auto lines = isExplained ? ccx.journal->Lines() : std::vector<JournalLine>();
   ccx.client.Write(status.Code());
   if (lines.empty()) return ccx.client.Write(std::int32_t{0});
   const JournalLine& first = lines.front();
-  ccx.client.Write(static_cast<std::int32_t>(first.text.size()));
+  // Other clients remove everything up to the first colon.
+  const bool hasColon = first.text.find(U':') != Text::npos;
+  const TextView prefix = hasColon && !IsOurClient(ccx) ? U"ERROR: " : U"";
+  ccx.client.Write(static_cast<std::int32_t>(prefix.size() + first.text.size()));
   ccx.client.Write(static_cast<std::int32_t>(first.level));
+  ccx.client.WriteText(prefix);
   ccx.client.WriteText(first.text);
 }
 

@@ -54,6 +54,19 @@ TEST_F(FailureTest, SendsTheFirstMessageOnly) {
   EXPECT_EQ(Text(answer.begin() + 3, answer.end()), expected);
 }
 
+// Other clients remove everything up to the first colon.
+TEST_F(FailureTest, KeepsMessagesWithColons) {
+  for (const bool isOurs : {true, false}) {
+    const auto answer = AnswerOf([&](RequestContext& ccx) {
+      if (isOurs) MutableStateOf(ccx).header = MakeHeader(action::summary);
+      ccx.journal->Message(StatusLevel::Error, U"Line 1: too long");
+      return ZOLT_E_PROGRAM_INVALID;
+    });
+    EXPECT_EQ(Text(answer.begin() + 3, answer.end()),
+              isOurs ? U"Line 1: too long" : U"ERROR: Line 1: too long");
+  }
+}
+
 TEST_F(FailureTest, NamesTheTable) {
   const auto answer = AnswerOf([](RequestContext& ccx) {
     MutableStateOf(ccx).header = MakeHeader(action::summary, "SALES");
