@@ -438,7 +438,7 @@ Status CheckAccess(RequestContext& ccx, TableUse use, TableResult result, Status
     RETURN_IF_FAILED(BindTable(ccx, use, result));
   }
   // Instead of telling the client to continue, which would make it send rows.
-  if (ccx.action->checkTable) RETURN_IF_FAILED(ccx.action->checkTable(*ccx.visible.table));
+  if (ccx.action->check) RETURN_IF_FAILED(ccx.action->check(ccx));
   RETURN_IF_FAILED(BindFurtherTables(ccx));
   if (!MutableStateOf(ccx).mayContinue) ccx.client.Write(std::int32_t{0});
 

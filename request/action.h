@@ -39,7 +39,8 @@ struct Action {
   enum class Effort { Any, Model, Little };
 
   std::int32_t code;
-  std::string_view name{};  // in the request log; if empty, the code is logged
+  std::int32_t subAction = 0;  // the only one of the header that is served; 0: any
+  std::string_view name{};     // in the request log; if empty, the code is logged
   // Replies to the client, or returns a status that the caller replies. Runs in all processes of the request;
   // only one of them has a client.
   ActionFunction* run;
@@ -58,8 +59,8 @@ struct Action {
   TableAccess (*accessFor)(const QJPLIM_ACTION& header) = nullptr;
   // The right that the action requires, instead of the one that follows from `use`.
   const ProtectionEntry& (*right)(RequestContext& ccx) = nullptr;
-  // Refuses a table before the client sends rows for it.
-  Status (*checkTable)(const ServerTable& table) = nullptr;
+  // Refuses a request that may use its table, before the client sends or expects rows.
+  ActionFunction* check = nullptr;
 
   // A grant is for one table, except where the request creates or renames a table.
   bool isSignedForAnyName = false;
@@ -90,5 +91,12 @@ inline constexpr Action kUnknownAction{
     .run = [](RequestContext&) -> Status { return ZOLT_E_ACTION_NOT_APPLICABLE; },
     .use = TableUse::None,
     .reply = Action::Reply::FromAll};
+// Ends the connection without a reply, as clients expect for other sub-actions of some actions.
+inline constexpr Action kUnanswered{.code = 0,
+                                    .run = [](RequestContext& ccx) -> Status {
+                                      ccx.answered = true;
+                                      return ZOLT_E_ACTION_NOT_APPLICABLE;
+                                    },
+                                    .use = TableUse::None};
 
 }  // namespace zolt

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "request/action_codes.h"
+#include "request/wire.h"
 
 namespace zolt {
 
@@ -112,9 +113,10 @@ std::span<const Action> Actions() {
   return actions;
 }
 
-const Action& FindAction(std::int32_t code) {
-  const auto found = std::ranges::find(Actions(), code, &Action::code);
-  return found == Actions().end() ? kUnknownAction : *found;
+const Action& FindAction(const QJPLIM_ACTION& header) {
+  const auto found = std::ranges::find(Actions(), header.action, &Action::code);
+  if (found == Actions().end()) return kUnknownAction;
+  return found->subAction == 0 || found->subAction == header.subAction ? *found : kUnanswered;
 }
 
 }  // namespace zolt

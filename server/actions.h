@@ -7,7 +7,7 @@ namespace zolt {
 
 std::span<const Action> Actions();
 
-// Returns kUnknownAction if no action has the code.
-const Action& FindAction(std::int32_t code);
+// Returns the action that the header requests: kUnknownAction if there is none with its code.
+const Action& FindAction(const QJPLIM_ACTION& header);
 
 }  // namespace zolt

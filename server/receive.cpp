@@ -117,7 +117,7 @@ Status ReceiveHeader(RequestContext& ccx) {
 void TakeHeader(RequestContext& ccx, const QJPLIM_ACTION& header) {
   MutableStateOf(ccx).running = ccx.instance.Data<RunningRequests>().Begin();
   MutableStateOf(ccx).header = header;
-  MutableStateOf(ccx).action = &FindAction(header.action);
+  MutableStateOf(ccx).action = &FindAction(header);
 }
 
 Status ReceiveWhereAndStuff(RequestContext& ccx) {

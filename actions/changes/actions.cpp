@@ -12,8 +12,8 @@ ActionFunction AppendTableData, AppendTables, DeleteTheRows, UpdateTableData;
 namespace zolt::changes {
 namespace {
 
-Status CheckAppend(const ServerTable& table) {
-  return HasLevels(table) ? ZOLT_E_APPEND_TO_CLASS_COLUMNS : Status();
+Status CheckAppend(RequestContext& ccx) {
+  return HasLevels(*ccx.visible.table) ? ZOLT_E_APPEND_TO_CLASS_COLUMNS : Status();
 }
 
 // Other sub-actions than dropping the sources replace rows or partitions.
@@ -32,7 +32,7 @@ std::span<const Action> Actions() {
        .name = "AppendTable",
        .run = AppendTableData,
        .use = TableUse::Modify,
-       .checkTable = CheckAppend,
+       .check = CheckAppend,
        .mustSee = MustSee::Nothing},
       {.code = action::deleteRows,
        .name = "DELETEROWS",

@@ -1,10 +1,11 @@
 // Actions that save tables in files and load them.
+#include "actions/files/wire.h"
 #include "request/action.h"
 #include "request/action_codes.h"
 #include "request/saved_files.h"
 
 namespace zolt {
-ActionFunction RequestRightToLoadCube, DirectZolt, ExportTable, ImportTable, LoadCube, SaveTable;
+ActionFunction CheckExport, RequestRightToLoadCube, DirectZolt, ExportTable, ImportTable, LoadCube, SaveTable;
 }
 
 namespace zolt::files {
@@ -26,11 +27,17 @@ std::span<const Action> Actions() {
        .needsGrid = true},
       {.code = action::loadCube, .run = LoadCube, .use = TableUse::None, .ask = RequestRightToLoadCube},
       {.code = action::exportTable,
+       .subAction = transfer::known,
        .name = "ExportTable",
        .run = ExportTable,
        .reply = RowsFromAll,
+       .check = CheckExport,
        .needsGrid = true},
-      {.code = action::importTable, .run = ImportTable, .use = TableUse::Upload, .reply = RowsFromAll},
+      {.code = action::importTable,
+       .subAction = transfer::known,
+       .run = ImportTable,
+       .use = TableUse::Upload,
+       .reply = RowsFromAll},
   };
   return kActions;
 }

@@ -131,22 +131,17 @@ Status FindTurns(RequestContext& ccx, const VisibleTable& visible, std::vector<E
   return {};
 }
 
-// A client that is only connected to the coordinator would get a table without rows.
-Status CheckClientOf(const RequestContext& ccx) {
-  const bool isComplete = ccx.instance.role == Role::Soloist || ccx.client.IsReadByAll();
-  return isComplete && ccx.header.subAction == transfer::known ? Status() : ZOLT_E_INVALID_OPTION;
-}
+}  // namespace
 
-Status CheckColumns(RequestContext& ccx) {
+Status CheckExport(RequestContext& ccx) {
+  // A client that is only connected to the coordinator would get a table without rows.
+  const bool isComplete = ccx.instance.role == Role::Soloist || ccx.client.IsReadByAll();
+  if (!isComplete) return ZOLT_E_INVALID_OPTION;
   for (const qjVar& column : *ccx.visible.table->columns) RETURN_IF_FAILED(CheckVarWithSig(ccx, column));
   return {};
 }
 
-}  // namespace
-
 Status ExportTable(RequestContext& ccx) {
-  RETURN_IF_FAILED(CheckClientOf(ccx));
-  RETURN_IF_FAILED(Agreed(ccx, [&] { return CheckColumns(ccx); }));
   const ClientLink::DirectExchange exchange(ccx.client);
   RETURN_IF_FAILED(ccx.client.ReadConsent(ZOLT_E_STOPPED_BY_CLIENT));
   SentTable description;

@@ -188,7 +188,7 @@ Status Fill(RequestContext& ccx, ServerTable& table) {
 
 Status ImportTable(RequestContext& ccx) {
   const bool isComplete = ccx.instance.role == Role::Soloist || ccx.client.IsReadByAll();
-  if (!isComplete || ccx.header.subAction != transfer::known) return ZOLT_E_INVALID_OPTION;
+  if (!isComplete) return ZOLT_E_INVALID_OPTION;
   ccx.client.Write(std::int32_t{0});
 
   TableList::Reservation name;

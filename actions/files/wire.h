@@ -58,8 +58,8 @@ struct DirectZoltParameters {
 };
 static_assert(sizeof(DirectZoltParameters) == 16);
 
-namespace transfer {                      // exports and imports
-inline constexpr std::int32_t known = 2;  // value of the header's subAction; others aren't supported
+namespace transfer {                                  // exports and imports
+inline constexpr std::int32_t known = 2;              // value of the header's subAction
 inline constexpr std::int32_t withDeletedRows = 0x1;  // in importFlags of the header
 inline constexpr std::int32_t withoutPartitions = 0x2;
 // The first process sends the order of the rows of all processes.

@@ -203,7 +203,11 @@ TEST_F(ActionLogTest, KeepsTheOldNamesOfActions) {
                                                         {action::importTable, "UNKNOWN(ID=71)"},
                                                         {action::partDistinct, "UNKNOWN(ID=79)"},
                                                         {action::exportTable, "ExportTable"}};
-  for (const auto& [code, name] : names) Ask(MakeHeader(code, "none")).ReadStatus();
+  for (const auto& [code, name] : names) {
+    QJPLIM_ACTION header = MakeHeader(code, "none");
+    header.subAction = 2;  // of exports and imports
+    Ask(header).ReadStatus();
+  }
   const auto lines = Lines();
   for (std::size_t i = 0; i < std::size(names); ++i) {
     EXPECT_THAT(lines.at(i), HasSubstr("RawCmd=action=" + names[i].second + " "));

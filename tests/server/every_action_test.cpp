@@ -203,7 +203,7 @@ TEST_P(EveryActionTest, SendsFixedDataAfterFailures) {
     SCOPED_TRACE("action " + std::to_string(query.action));
     Connection connection(address);
     connection.Write(HeaderFor(query.action, {}));
-    connection.Authenticate();
+    if (StatusOfRequest([&] { connection.Authenticate(); }).Failed()) continue;  // refused at once
     connection.Write(std::as_bytes(std::span(query.parameters)));
     const Status said(connection.Read<std::uint32_t>());
     if (said != ZOLT_E_NO_MEMORY) continue;  // it has no such step
@@ -249,7 +249,7 @@ TEST_P(EveryActionTest, HandlesDisconnectedClients) {
     if (query == AllSmallestRequests().end()) continue;
     Connection connection(address);
     connection.Write(HeaderFor(known.code, {}));
-    connection.Authenticate();
+    if (StatusOfRequest([&] { connection.Authenticate(); }).Failed()) continue;
     connection.Write(std::as_bytes(std::span(query->parameters)));
   }
   EXPECT_EQ(AskTables(address).size(), 1u);

@@ -579,6 +579,14 @@ TEST_F(GridTablesTest, ExchangesOnlyRowsWithClientsThatExportAndImport) {
   EXPECT_EQ(Tables(0).size(), 2);
 }
 
+TEST_F(GridTablesTest, EndsOtherTransfersWithoutAReply) {
+  for (const std::int32_t action : {action::exportTable, action::importTable}) {
+    Connection connection(address);
+    connection.Write(MakeHeader(action, "T"));
+    EXPECT_THROW((void)connection.Read<char>(), ConnectionLost);
+  }
+}
+
 // All processes send the results of some actions, the General alone those of others.
 TEST_F(GridTablesTest, SendsResultsToClientsThatConnectToTheWorkers) {
   RowLayout layout;
