@@ -64,8 +64,10 @@ class Derivation {
     if (IsGrouped() || isReordered) {
       Repartitioning repartitioning{.columns = query.columns,
                                     .order = IsGrouped() ? OrderOfGroups() : ccx.body.orderBy};
+      LevelOptions options = ReadLevelOptions(ccx.header);
+      options.keepsMissing = true;  // a copy has all rows
       RETURN_IF_FAILED(Agreed(ccx, [&] {
-        return IsGrouped() ? ReadGroupBy(ccx, repartitioning.groupBy)
+        return IsGrouped() ? ReadGroupBy(ccx, options, repartitioning.groupBy)
                            : GroupByPartition(ccx, ccx.visible, repartitioning.groupBy);
       }));
       return RepartitionRows(ccx, ccx.visible, repartitioning, Rows::Plain, newTable, [this] { Begin(); });

@@ -228,6 +228,9 @@ TEST_P(Derived, CopiesHaveTheRequestedRowsAndColumns) {
               UnorderedElementsAre(" 1 5", " 2 6", " 3 7", " 4 8"));
   EXPECT_THAT(Rows(AskDerive(address, {.rows = {"T", U"x > 2"}, .columns = {U"y"}})),
               UnorderedElementsAre("7", "8"));
+  AskUpdate(address, {"T", U"x = 3"}, U"x = .");  // a partition, too
+  EXPECT_THAT(Rows(AskDerive(address, {.rows = {.table = "T", .by = {{U"x"}}}, .keepsPartitions = true})),
+              UnorderedElementsAre(" . 7", " 1 5", " 2 6", " 4 8"));
 }
 
 TEST_P(Derived, CopiesCanIncludeTheRowsOfASecondTable) {
