@@ -121,24 +121,14 @@ class DateFinder {
     return date;
   }
   static bool HasTime(const Node* literal) { return literal && literal->text.find(':') != std::string::npos; }
-  // Whether a value is a date in days, also as '2015-01-31' + 7. Numbers that are added to a written date are
-  // days unless they are whole quarters of an hour, as 8.5 * 3600 is, minutes such as 10 * 60, more than a
-  // century, or a column, as in '1970-01-01' + seconds.
+  // Whether a value is a date in days, also as '2015-01-31' + 7, but not '1970-01-01' + seconds.
   bool HasDays(const Node& value) const {
     const Node* const date = IsSum(value) ? DateIn(value) : nullptr;
     bool areDays = date && !HasTime(analysis.TextLiteral(*date));
-    if (areDays) {
-      VisitOperands(value, [&](const Node& part) {
-        if (IsSum(part) || &part == date) return IsSum(part);
-        const Node& source = analysis.SourceOf(part);
-        const auto& [first, second, third] = source.arguments;
-        const bool areMinutes = Is(source, Opcode::Multiply) && (first->number == 60 || second->number == 60);
-        const Text number(analysis.Whole(source));
-        areDays &= !areMinutes && FindTruth(analysis, U"mod(" + number + U", 900) ~= 0 and abs(" + number +
-                                                          U") < 36525") == true;
-        return false;
-      });
-    }
+    VisitOperands(value, [&](const Node& part) {
+      areDays = areDays && (IsSum(part) || &part == date || AreDays(analysis, part));
+      return areDays && IsSum(part);
+    });
     return areDays || analysis.DatesOf(value) == DateKind::Dates;
   }
   // Adds the place of a date.
@@ -210,6 +200,11 @@ class DateFinder {
 };
 
 }  // namespace
+
+bool programs::AreDays(const AnalyzedText& text, const Node& number) {
+  const Text size = U"abs(" + Text(text.Whole(text.SourceOf(number))) + U')';
+  return FindTruth(text, size + U" < 600 or (mod(" + size + U", 60) > 0 and " + size + U" < 36525)") == true;
+}
 
 DateUses programs::FindDateUses(const AnalyzedText& text) { return DateFinder(text).Find(); }
 

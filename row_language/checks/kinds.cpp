@@ -1,6 +1,5 @@
 // Finds values that can't be meant beside each other, such as a number beside a date. One table decides that
 // for all constants.
-#include <cmath>
 #include <regex>
 
 #include "host/api/formats.h"
@@ -222,7 +221,7 @@ void CheckAssigned(const AnalyzedText& text, const Node& target, const Node& val
   CheckPair(text, target, value);
   if (text.DatesOf(target) == DateKind::Dates && text.DatesOf(value) == DateKind::DateTimes) {
     const Node* time = &value;  // lent + 28, but not lent + 3600
-    while (IsSum(*time) && std::fmod(time->arguments[1]->number, 60) != 0) time = time->arguments[0];
+    while (IsSum(*time) && AreDays(text, *time->arguments[1])) time = time->arguments[0];
     const Text its(text.Whole(*time)), whole = IsSum(*time) ? U"(" + its + U")" : its;
     throw Mistake(text.Whole(target), U" contains dates without times.",
                   Instead(U"floor(" + whole + U" / 86400)", its));
