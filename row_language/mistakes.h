@@ -53,7 +53,6 @@ struct SourceText {
 struct Note {
   Text sentence{};  // # stands for "12 of the selected rows have"
   Text rows{};      // a clause for the rows that it is about
-  Text decided{};   // another one for them, which takes longer; may be empty
   Text unless{};    // a clause; if any row meets it, the text is right
   Text missing{};   // if these rows lack a value, the clause that finds them
   // Texts that the text compares with a column. Instead of a sentence, there may be similar ones in its rows.

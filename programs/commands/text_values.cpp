@@ -4,9 +4,11 @@
 #include "programs/commands/command.h"
 
 namespace zolt {
-namespace {
 
-std::set<std::string> DifferentTexts(const QJTable& rows) {
+std::set<std::string> ReadFirstTexts(const ServerAddress& server, const std::string& table,
+                                     const Text& column, const std::string& where) {
+  const Selection known = TableRows{table, where}.With({column});
+  const QJTable rows = AskRows(server, {.rows = known, .columns = {column}, .count = kFirstRows});
   std::set<std::string> texts;
   const bool hasTexts = !rows.Columns().empty() && !rows.Columns()[0].IsNumeric();
   for (std::size_t row = 0; hasTexts && row < rows.Rows(); ++row)
@@ -14,19 +16,10 @@ std::set<std::string> DifferentTexts(const QJTable& rows) {
   return texts;
 }
 
-}  // namespace
-
-std::set<std::string> ReadFirstTexts(const ServerAddress& server, const std::string& table,
-                                     const Text& column, const std::string& where) {
-  const Selection known = TableRows{table, where}.With({column});
-  return DifferentTexts(AskRows(server, {.rows = known, .columns = {column}, .count = kFirstRows}));
-}
-
 CsvColumnStatistics ReadAsFields(const std::set<std::string>& texts) {
   const std::string word(sizeof(Word), ' ');  // fields are read in words
   CsvColumnStatistics found;
-  std::uint64_t place = 0;
-  for (const std::string& each : texts) {
+  for (std::uint64_t place = 0; const std::string& each : texts) {
     const std::string text = word + each + word;
     const CsvField field{TrimBlanks(text)};
     found.Add(field, place);

@@ -50,11 +50,9 @@ void CheckKinds(const AnalyzedText& text);
 Text AsText(const AnalyzedText& text, const Node& date);  // put(day, E8601DA10.)
 
 // units.cpp: a percentage, a duration or a thousand that is written otherwise than the values of a column or
-// calculation, which is `in` clauses, or days that are added to times. `others`: what is compared with these,
-// or null.
-Note NoteOnNumber(const AnalyzedText& text, const Node& value, const Text& in, TextView written,
-                  const Node* others = nullptr);
+// calculation, which is `in` clauses, or days that are added to times.
+Note NoteOnNumber(const AnalyzedText& text, const Node& value, const Text& in, TextView written);
 // The same for numbers in a calculation: ordered + 7, 100 - vat, parts * vat / 100
-Note NoteOnTerms(const AnalyzedText& text, const Node& value, const Node* others = nullptr);
+Note NoteOnTerms(const AnalyzedText& text, const Node& value);
 
 }  // namespace zolt::programs

@@ -1,9 +1,9 @@
 #include "row_language/checks/nearest_name.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 #include <string>
-#include <vector>
 
 #include "host/api/language.h"
 #include "row_language/checks/constants.h"
@@ -87,14 +87,14 @@ bool MeansSame(TextView typed, TextView name) {
 Text NearestName(TextView word, std::span<const Text> names) {
   const Text typed = WordsOf(word);
   if (typed == U" " || programs::ReadDay(word)) return {};  // 02.03.2024 may be another day
-  std::vector<Text> similar;
+  std::map<Text, Text> similar;  // by their words, since Harbour and HARBOUR are equally near
   for (const Text& name : names) {
     const Text words = WordsOf(name);
     if (words == typed) return name;
     if (words.find(typed) != words.npos || AreMistyped(typed, words) || MeansSame(word, name))
-      similar.push_back(name);
+      similar.emplace(words, name);
   }
-  return similar.size() == 1 ? similar.front() : Text();
+  return similar.size() == 1 ? similar.begin()->second : Text();
 }
 
 }  // namespace zolt

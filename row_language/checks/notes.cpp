@@ -8,8 +8,7 @@
 //   rounding errors  total - paid > 0 also selects those that were paid in parts
 //   flags            units or price > 5 selects all rows with units
 //
-// They also hold for programs, whose conditions are clauses, too. Assignments have the rules for units and
-// flags, and code = code + 1 loses leading zeros.
+// They also hold for conditions of programs. Assignments are checked for units, flags and lost leading zeros.
 #include <set>
 
 #include "row_language/checks/checks.h"
@@ -19,12 +18,10 @@ namespace {
 
 using namespace programs;
 
-constexpr std::size_t kMostNotes = 50;  // or conditions; longer texts have been generated
+constexpr std::size_t kMostNotes = 50, kMostNodes = 10'000;  // longer texts have been generated
+constexpr TextView kIsNoFlag = U" not in ('' '0' '1')";
 
-bool IsMissingConstant(TextView written) {
-  return !written.empty() && KindOfConstant(written) == ConstantKind::Missing;
-}
-Text IsNoFlag(const Text& value) { return U"not missing(" + value + U") and " + value + U" not in (0 1)"; }
+bool IsMissingConstant(TextView written) { return KindOfConstant(written) == ConstantKind::Missing; }
 
 class ClauseNotes {
  public:
@@ -38,31 +35,33 @@ class ClauseNotes {
     for (const Node& node : text.Nodes()) {
       const auto& [first, second, third] = node.arguments;
       if (node.kind == Node::Not && text.ColumnOf(*first)) NoteMissing(*first, *first, {});  // not late
-      if (IsJoined(node)) NoteFlag(*first), NoteFlag(*second);
+      if (IsJoined(node)) NoteFlag(*first);
+      if (IsJoined(node)) NoteFlag(*second);
       if (!IsComparison(node) && !IsList(node)) continue;
       if (!text.IsConstant(*first)) NoteTest(node, 0);
       if (second && !text.IsConstant(*second)) NoteTest(node, 1);
       if (second) NoteRounding(node);
     }
     NoteFlag(clause);
-    const Text decided = certain.contains(&clause) ? Text() : DecidedBy(certain);
     for (Note& note : notes) {
-      if (!note.missing.empty()) note.decided = decided;
+      if (!note.missing.empty() && !certain.contains(&clause)) Restrict(note, certain);
     }
     return std::move(notes);
   }
 
  private:
+  Text Enclosed(const Node& node) const { return U'(' + Text(text.Whole(node)) + U')'; }
+  // Restricts a note to rows that would be left out, or selected, if these parts of the condition changed.
+  void Restrict(Note& note, const AnalyzedText::Replacements& parts) const {
+    note.rows += U" and " + Enclosed(clause) + U" ~= (" + text.Replace(clause, parts) + U')';
+  }
+
   // Adds a note for those of its rows whose selection depends on this test.
   void Add(const Node& test, Note note) {
     if (note.rows.empty() || notes.size() == kMostNotes) return;
     const Node& its = text.Located(test);
-    if (&its != &clause) note.decided = DecidedBy({{&its, U"not (" + Text(text.Whole(its)) + U')'}});
+    if (&its != &clause) Restrict(note, {{&its, U"not " + Enclosed(its)}});
     notes.push_back(std::move(note));
-  }
-  // A clause for the rows that are only selected, or only left out, if these parts of the condition change.
-  Text DecidedBy(const AnalyzedText::Replacements& parts) const {
-    return U'(' + Text(text.Whole(clause)) + U") ~= (" + text.Replace(clause, parts) + U')';
   }
 
   // The operand of a comparison or list that isn't constant.
@@ -75,24 +74,23 @@ class ClauseNotes {
                treatsMissing = std::erase_if(constants, IsMissingConstant) > 0;  // price <> .
     const auto [ifLess, ifEqual, ifGreater] = AcceptedOrders(test, place);
     const bool isNegated = negated.contains(&test), isLimited = value.isShared && !isNegated,  // 1 <= x <= 5
-        mayDecide = ifLess != isNegated || (ifEqual != isNegated && !isCompared);
-    if (mayDecide && !isLimited && !treatsMissing)
+        acceptsMissing = ifLess != isNegated || (ifEqual != isNegated && !isCompared);
+    if (acceptsMissing && !isLimited && !treatsMissing)
       NoteMissing(test, value, value.isText && other && !other->isText ? U" + 0" : U"");
-    const bool isFilled = treatsMissing && constants.empty();  // note > ''
-    if (value.isText) return isFilled ? void() : NoteTexts(test, value, constants);
-    Add(test, NoteOnTerms(text, value, other));
-    if (text.HasDates(value)) {
-      if (ifEqual != ifGreater) NoteMidnight(test, value, constants, ifGreater);
-      return;
+    if (treatsMissing && constants.empty()) return;  // note > ''
+    if (value.isText) return NoteTexts(test, value, constants);
+    Add(test, NoteOnTerms(text, value));
+    for (const TextView each : constants) {
+      Add(test, NoteOnNumber(text, value, Enclosed(value), each));
+      if (ifEqual != ifGreater) NoteMidnight(test, value, each, ifGreater);
     }
-    for (const TextView each : constants) Add(test, NoteOnNumber(text, value, Text(text.Whole(value)), each));
   }
 
   void NoteMissing(const Node& test, const Node& value, TextView conversion) {
-    if (notes.size() == kMostNotes) return;
     const Text name = Text(text.Whole(value)) + Text(conversion), isMissing = U"missing(" + name + U')';
+    if (notes.size() == kMostNotes) return;
     notes.push_back({.sentence = U"# no value in " + name + U": missing values are less than all others.",
-                     .rows = isMissing + U" and (" + Text(text.Whole(clause)) + U')',
+                     .rows = isMissing + U" and " + Enclosed(clause),
                      .missing = isMissing});
     const Node& its = text.Located(test);
     Text& written = certain.try_emplace(&its, text.Whole(its)).first->second;
@@ -101,27 +99,24 @@ class ClauseNotes {
 
   void NoteTexts(const Node& test, const Node& value, const std::vector<TextView>& constants) {
     const KnownColumn* const column = text.ColumnOf(value);
-    if (!column || constants.size() > kMostNotes) return;
+    const bool isWord = !constants.empty() && constants[0].find_first_of(U"0123456789") == TextView::npos;
+    if (!column || constants.size() > kMostNotes || (IsOrder(test) ? isWord : constants.empty())) return;
     Note note{.rows = U"1", .column = column->name};
-    if (IsOrder(test)) return Add(test, std::move(note));
-    if (constants.empty()) return;
-    for (const TextView each : constants) note.texts.emplace_back(TrimRight(Lexer(each).Current().text));
+    for (const TextView each : constants) {
+      if (!IsOrder(test)) note.texts.emplace_back(TrimRight(Lexer(each).Current().text));
+    }
     Add(test, std::move(note));
   }
 
-  void NoteMidnight(const Node& test, const Node& value, const std::vector<TextView>& constants,
-                    bool isAfter) {
-    for (const TextView each : constants) {
-      const std::optional<std::int32_t> day = ReadDay(WithoutQuotes(each));
-      const bool hasTime = each.find(U':') != each.npos;
-      if (!day || hasTime || text.DatesOf(value) != DateKind::DateTimes) continue;
-      const Text first = QuotedDay(*day), name(text.Whole(value)), next = QuotedDay(*day + 1);
-      const bool isRange = isAfter && text.Written().find(WithoutQuotes(next)) != TextView::npos;
-      if (isRange) continue;  // '2026-05-08' < opened < '2026-05-09'
-      Add(test, {.sentence = U"A date without a time means midnight. All of this day is " + first + U" <= " +
-                             name + U" < " + next + U'.',
-                 .rows = first + U" < " + name + U" < " + next});
-    }
+  void NoteMidnight(const Node& test, const Node& value, TextView date, bool isAfter) {
+    const std::optional<std::int32_t> day = ReadDay(WithoutQuotes(date));
+    if (!day || date.find(U':') != date.npos || text.DatesOf(value) != DateKind::DateTimes) return;
+    const Text first = QuotedDay(*day), name(text.Whole(value)), next = QuotedDay(*day + 1);
+    if (isAfter && text.Written().find(WithoutQuotes(next)) != TextView::npos)
+      return;  // '2026-05-08' < opened < '2026-05-09'
+    Add(test, {.sentence = U"A date without a time means midnight. All of this day is " + first + U" <= " +
+                           name + U" < " + next + U'.',
+               .rows = first + U" < " + name + U" < " + next});
   }
 
   void NoteRounding(const Node& test) {
@@ -132,26 +127,23 @@ class ClauseNotes {
       return calculated != nullptr;
     };
     if (first->isText || second->isText || text.HasDates(*first) || text.HasDates(*second)) return;
-    const bool isFirst = HasPart(*first, isCalculation);
-    if (!isFirst && !HasPart(*second, isCalculation)) return;
-    const Text left(text.Whole(*first)), right(text.Whole(*second)),
-        size(text.Whole(IsSum(*calculated) ? *calculated->arguments[0] : *calculated));
+    if (!HasPart(*first, isCalculation) && !HasPart(*second, isCalculation)) return;
+    const Node& size = IsSum(*calculated) ? *calculated->arguments[0] : *calculated;
     const bool acceptsEqual = AcceptedOrders(test, 0)[1];
     Add(test, {.sentence = U"Some values differ only by rounding errors. Write round(" +
                            Text(text.Whole(*calculated)) + U", 0.000001).",
-               .rows = U"0 < abs((" + left + U") - (" + right + U")) < 1e-12 * abs(" + size + U") and (" +
-                       Text(text.Whole(test)) + (acceptsEqual ? U") = 0" : U") = 1")});
+               .rows = U"0 < abs(" + Enclosed(*first) + U" - " + Enclosed(*second) + U") < 1e-12 * abs" +
+                       Enclosed(size) + U" and " + Enclosed(test) + (acceptsEqual ? U" = 0" : U" = 1")});
   }
 
-  // units or price > 3, and in --where units > 3, the shell takes "> 3" for itself. Conditions of programs
-  // are in parentheses.
+  // units or price > 3, or --where units > 3 without quotes. Conditions of programs are in parentheses.
   void NoteFlag(const Node& flag) {
     const Text name(text.Whole(flag));
     if (!text.ColumnOf(flag) || flag.isText) return;
     Add(flag, {.sentence = &flag == &clause && !text.Written().starts_with(U'(')
                                ? ExplainSingleValue(name)
                                : name + U" has other values than 0 and 1, and isn't compared with anything.",
-               .rows = IsNoFlag(name)});
+               .rows = name + Text(kIsNoFlag)});
   }
 
   const AnalyzedText& text;
@@ -164,10 +156,9 @@ class ClauseNotes {
 }  // namespace
 
 std::vector<Note> ParsedText::FindNotes() const {
-  constexpr std::size_t kMostNodes = 10'000;
-  const bool isClause = analysis->Compiles() && analysis->IsNew() && analysis->Clause();
-  return isClause && analysis->Nodes().size() < kMostNodes ? ClauseNotes(*analysis).Find()
-                                                           : std::vector<Note>();
+  const AnalyzedText& text = *analysis;
+  if (!text.Compiles() || !text.IsNew() || !text.Clause() || text.Nodes().size() >= kMostNodes) return {};
+  return ClauseNotes(text).Find();
 }
 
 std::set<Text> ParsedText::FindTestedForMissing() const {
@@ -182,10 +173,9 @@ std::set<Text> ParsedText::FindTestedForMissing() const {
     if (IsComparison(node)) compared = {analysis->Whole(*first), analysis->Whole(*second)};
     if (IsList(node)) compared = analysis->ElementsOf(node);
     if (!Is(node, Opcode::IsMissingNumber) && std::ranges::none_of(compared, IsMissingConstant)) continue;
-    VisitOperands(node, [&](const Node& part) {
-      if (part.kind == Node::Variable) VisitOperands(analysis->SourceOf(part), insert);
-      return true;
-    });
+    for (const Node* const each : node.arguments) {
+      if (each) VisitOperands(analysis->SourceOf(*each), insert);
+    }
   }
   return names;
 }
@@ -194,51 +184,43 @@ std::vector<ProgramChange> ParsedText::FindChanges() const {
   const AnalyzedText& text = *analysis;
   if (!text.Compiles() || !text.IsNew()) return {ProgramChange()};
   std::vector<ProgramChange> found;
-  // The conditions of each block. Nothing if they don't only depend on the columns.
-  std::vector<std::optional<Text>> blocks{U"1"};
+  bool hasOthers = false;          // in unknown rows, or too many to note
+  std::vector<Text> blocks{U"1"};  // their conditions; empty if these don't only depend on the columns
   for (const SourcePlace& place : text.Parsed().places) {
-    if (found.size() >= kMostNotes) {
-      found.emplace_back();
-      break;
-    }
-    const Text value = place.value ? text.InClauses(*place.value) : Text();
-    std::optional<Text> inner = blocks.back();
-    if (inner && !value.empty())
-      *inner = (*inner == U"1" ? U"" : *inner + U" and ") + (place.sense ? U"" : U"not ") + value;
-    else if (place.kind != SourcePlace::Block)
-      inner.reset();
-    if (place.kind == SourcePlace::BranchEnd || place.kind == SourcePlace::Reached) blocks.pop_back();
-    if (place.kind != SourcePlace::Assignment) {
-      if (place.kind != SourcePlace::BranchEnd) blocks.push_back(std::move(inner));
-      continue;
-    }
-    if (!blocks.back()) {
-      found.emplace_back();
-      continue;
-    }
-    const Node& source = text.SourceOf(*place.value);
-    const KnownColumn* const column = text.ColumnOf(*place.target);
-    ProgramChange change{*blocks.back(), *blocks.back(), {NoteOnTerms(text, source)}};
-    const bool isVariable = place.target->kind == Node::Variable && !place.target->symbol->isInput;
-    if (isVariable && text.Source().purpose == Purpose::Update && !text.Varies(*place.target->symbol))
-      change.changes = U"0";  // cheap = price < 3, whose use is a condition or change itself
-    if (column && column->isText == place.value->isText) {
+    const Text outer = found.size() < kMostNotes ? blocks.back() : Text(),
+               value = place.value && !outer.empty() ? text.InClauses(*place.value) : Text();
+    Text inner;  // for the rows of the block in which the value is true, or false
+    if (!value.empty())
+      inner = (outer == U"1" ? U"" : outer + U" and ") + (place.sense ? U"" : U"not ") + value;
+    if (place.kind == SourcePlace::Block) blocks.push_back(outer);
+    if (place.kind == SourcePlace::Branch) blocks.push_back(inner);
+    if (place.kind == SourcePlace::Reached) blocks.back() = inner;
+    if (place.kind == SourcePlace::BranchEnd) blocks.pop_back();
+    if (place.kind != SourcePlace::Assignment) continue;
+    hasOthers |= outer.empty();
+    if (outer.empty()) continue;
+    const Node &target = *place.target, &source = text.SourceOf(*place.value);
+    ProgramChange change{outer, outer, {NoteOnTerms(text, source)}};
+    if (const KnownColumn* const column = text.ColumnOf(target)) {
+      const bool isConverted = target.isText != place.value->isText;
       const Text name = NameLiteral(column->name);
-      if (!value.empty()) change.changes += U" and " + name + U" ~= " + value;
+      if (!isConverted && !value.empty()) change.changes += U" and " + name + U" ~= " + value;
+      if (!target.isText) change.notes.push_back(NoteOnNumber(text, target, name, text.Whole(source)));
       const auto isOwn = [&](const Node& part) { return text.ColumnOf(part) == column; };
       if (IsTruth(source) && !HasPart(source, isOwn))  // price = units = 0, unlike units = units > 0
         change.notes.push_back(
             {.sentence = column->name + U" has other values than 0 and 1, and would only get these.",
-             .rows = IsNoFlag(name)});
-      if (text.IsConstant(*place.value) && !text.HasDates(*place.target))
-        change.notes.push_back(NoteOnNumber(text, *place.target, name, text.Whole(source)));
-    } else if (column && column->isText) {  // phone = phone + 0
-      change.notes.push_back({.sentence = column->name + U" has leading zeros, which numbers lose.",
-                              .rows = U"'00' <= " + NameLiteral(column->name) + U" < '0:'"});
+             .rows = name + Text(kIsNoFlag)});
+      if (target.isText && isConverted)  // phone = phone + 0
+        change.notes.push_back({.sentence = column->name + U" has leading zeros, which numbers lose.",
+                                .rows = U"'00' <= " + name + U" < '0:'"});
+    } else if (target.kind == Node::Variable && !target.symbol->isInput && !text.Varies(*target.symbol)) {
+      change.changes = U"0";  // only the use of this variable changes rows
     }
-    if (inner && IsTruth(source)) found.push_back({*inner, change.changes});
+    if (!inner.empty() && IsTruth(source)) found.push_back({inner, change.changes});
     found.push_back(std::move(change));
   }
+  if (hasOthers) found.emplace_back();
   return found;
 }
 

@@ -637,9 +637,7 @@ std::string NotesFor(const std::vector<NotedRow>& rows, TextView clause) {
   };
   std::string told;
   for (const Note& note : parsed.FindNotes()) {
-    const Text decided = note.decided.empty() ? U"1" : note.decided;
-    if ((note.unless.empty() || !hasRow(note.unless)) && hasRow(note.rows + U" and " + decided))
-      told += ToUtf8(note.sentence);
+    if ((note.unless.empty() || !hasRow(note.unless)) && hasRow(note.rows)) told += ToUtf8(note.sentence);
     for (const Text& text : note.texts) told += ToUtf8(note.column + U' ' + text + U';');
   }
   return told;
