@@ -90,19 +90,17 @@ std::size_t CountFields(std::string_view text, CsvSeparator separator) {
 
 // Whether spaces align the columns: some line would have too many fields if each space separated two.
 bool AreAligned(std::string_view text, std::size_t columns) {
-  const auto isAligned = [&] {
-    return CountFields(text, {' '}) > columns && CountFields(text, {' ', true}) <= columns;
-  };
-  while (!text.empty() && !isAligned()) text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1);
+  while (!text.empty() && CountFields(text, {' '}) <= columns)
+    text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1);
   return !text.empty();
 }
 
-// Whether spaces separate numbers, dates and markers of missing ones.
-bool AreSpacedNumbers(std::string_view line) {
-  const char *at = line.data(), *const end = at + line.size();
-  while (at < end) {
+// Whether spaces separate numbers, dates and markers of missing ones in the first line.
+bool AreSpacedNumbers(std::string_view text) {
+  const char* at = text.data();
+  for (bool another = true; another;) {
     CsvField field;
-    NextField(at, end, {' ', true}, field);
+    another = NextField(at, text.data() + text.size(), {' ', true}, field);
     const bool isNumber = field.text.find_first_not_of("0123456789.+-eENA") == field.text.npos;
     if (field.hasMore || (!isNumber && !IsMissingNumber(field.text))) return false;
   }
@@ -116,13 +114,12 @@ CsvSeparator FindSpaces(std::string_view text) {
   std::ptrdiff_t gaps = 0;
   for (std::size_t at = 0; (at = names.find("\" \"", at)) != names.npos; at += 2) ++gaps;
   if (gaps > 0 && std::ranges::count(names, '"') == 2 * (gaps + 1)) return {' '};
-  std::string_view row = text.substr(std::min(names.size() + 1, text.size()));
-  row = row.substr(0, row.find_first_of("\r\n"));
+  const std::string_view row = text.substr(std::min(names.size() + 1, text.size()));
   if (!AreSpacedNumbers(row)) return {};
   for (const CsvSeparator spaces : {CsvSeparator{' ', true}, CsvSeparator{' '}}) {
     const std::size_t count = CountFields(text, spaces);
-    if (count == 1 || CountFields(row, spaces) != count) continue;
-    return AreAligned(text, count) ? spaces : CsvSeparator{' '};
+    if (count > 1 && CountFields(row, spaces) == count) return {' ', AreAligned(text, count)};
+    if (names.find("  ") != names.npos) break;  // no name is missing there
   }
   return {};
 }
@@ -195,46 +192,35 @@ bool MayFollowTitles(std::span<const CsvLine> lines, std::size_t names, std::siz
          2 * static_cast<std::size_t>(std::ranges::count_if(rows, isRow)) > rows.size();
 }
 
-bool HasNumbers(const CsvLine& line) {
-  return std::ranges::all_of(line.fields, [](std::string_view field) {
-    return field.find_first_not_of("0123456789.+-eENA") == field.npos || IsMissingNumber(field);
-  });
-}
-
-// Whether rows may be phone numbers: groups of digits, some of which begin with 0.
-bool ArePhoneNumbers(std::span<const CsvLine> rows) {
-  const auto isGroup = [](std::string_view field) {
-    return field.find_first_not_of("0123456789") == field.npos;
-  };
-  const auto isPhoneNumber = [&](const CsvLine& line) { return std::ranges::all_of(line.fields, isGroup); };
-  const auto beginsWithZero = [](const CsvLine& line) { return line.fields[0].starts_with('0'); };
-  return std::ranges::all_of(rows, isPhoneNumber) && std::ranges::any_of(rows, beginsWithZero);
-}
-
-// The line with the names of columns that spaces separate, if there is a title above it. Otherwise 0. A line
-// above with the same columns, which several spaces show, would have the names itself. So would the one above
-// phone numbers, unless it is a comment, or above texts such as "see above". `lines` are divided by spaces.
+// The line with the names of columns that spaces separate, if there are titles above it, but no rows.
+// Otherwise 0. `lines` are divided by spaces.
 std::size_t FindSpacedNames(std::string_view text, std::span<const CsvLine> lines) {
   const auto names = std::ranges::find_if(
       lines, [&](const CsvLine& line) { return FindSpaces(text.substr(line.begin)).separator == ' '; });
   const auto count = static_cast<std::size_t>(names - lines.begin());
-  if (count == 0 || 2 * count >= lines.size()) return 0;
-  const std::size_t columns = std::max(names->fields.size(), lines.back().fields.size());
-  const auto showsColumns = [&](const CsvLine& line) {
-    const std::string_view its = text.substr(line.begin);
-    return its.starts_with('"') || CountFields(its, {' '}) > line.fields.size();
+  if (count == 0 || count + 1 >= lines.size()) return 0;
+  const auto isNumber = [](std::string_view field) {  // also of a phone
+    return field.find_first_not_of("0123456789.+-/()") == field.npos;
   };
-  const std::span<const CsvLine> rows = lines.subspan(count + 1);
+  const auto isRow = [&](const CsvLine& line) {
+    return line.fields.size() > 1 && std::ranges::all_of(line.fields, isNumber);
+  };
+  const auto isAligned = [&](const CsvLine& line) {
+    return CountFields(text.substr(line.begin), {' '}) > line.fields.size();
+  };
+  const auto isTooLong = [&](const CsvLine& line) { return line.fields.size() > names[1].fields.size(); };
+  // Units have as many names above them. Codes below a remark may be phone numbers, whose name or first one
+  // is above it.
   const CsvLine& title = names[-1];
-  const bool isTitle = title.fields.size() != columns || !showsColumns(title),
-             areNumbers = std::all_of(names + 1, lines.end() - 1, HasNumbers),  // and maybe totals
-      areColumns = showsColumns(*names) || (areNumbers && (IsComment(title) || !ArePhoneNumbers(rows))),
-             haveTooMany =
-                 std::ranges::any_of(rows, [&](const CsvLine&line) { return line.fields.size() > columns; });
-  return isTitle && areColumns && !haveTooMany &&
-                 NamesColumns(lines.subspan(count), text[names->begin] == '"')
-             ? count
-             : 0;
+  const bool areQuoted = text[names->begin] == '"',
+             areUnits = title.fields.size() == names->fields.size() && isAligned(title),
+             isRemark = (title.fields.size() == 1 || isRow(title)) && !areQuoted && !isAligned(*names) &&
+                        IsCode(names[1].fields[0]);
+  // Numbers in the first line may be the size of the table.
+  const bool areNames = !areUnits && !isRemark && std::none_of(lines.begin() + 1, names, isRow) &&
+                        std::none_of(names + 1, lines.end(), isTooLong) &&
+                        NamesColumns(lines.subspan(count), areQuoted);
+  return areNames ? count : 0;
 }
 
 // Whether most lines from the names on are alike. Those above don't count.
