@@ -262,8 +262,8 @@ void CsvFile::ReadNames() {
 }
 
 // If all rows have one field more than the header, they start with row names or end with a separator. A
-// single such row is probably an error, and a single header name a title. Unless the names are quoted, as R
-// writes them, the rows may also have values such as 1,200.
+// single such row is probably an error, unless spaces separate, and a single header name a title. Unless the
+// names are quoted, as R writes them, the rows may also have values such as 1,200.
 void CsvFile::NameAllFields() {
   constexpr std::size_t kEnough = 100;
   std::vector<std::size_t> ends{firstRow};
@@ -288,7 +288,8 @@ void CsvFile::NameAllFields() {
     haveNames |= !field.text.empty();
     ++rows;
   }
-  if (rows < 2 || longerRows < rows || (haveNames && columns.size() == 1)) return;
+  const std::size_t least = fieldSeparator.separator == ' ' ? 1 : 2;
+  if (rows < least || longerRows < rows || (haveNames && columns.size() == 1)) return;
   hasExtraFields = fieldSeparator.separator == ',' && (haveNames ? !areQuoted : areFilled);
   haveNames ? void(columns.insert(columns.begin(), {.name = "row"})) : columns.push_back({});
 }

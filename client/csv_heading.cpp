@@ -108,7 +108,7 @@ bool AreSpacedNumbers(std::string_view text) {
 }
 
 // Spaces are separators only if all names are quoted, or if the first row consists of the same number of
-// numbers.
+// numbers. Printed data frames have one more, a name of the row, with spaces above it.
 CsvSeparator FindSpaces(std::string_view text) {
   const std::string_view names = text.substr(0, text.find('\n'));
   std::ptrdiff_t gaps = 0;
@@ -117,8 +117,9 @@ CsvSeparator FindSpaces(std::string_view text) {
   const std::string_view row = text.substr(std::min(names.size() + 1, text.size()));
   if (!AreSpacedNumbers(row)) return {};
   for (const CsvSeparator spaces : {CsvSeparator{' ', true}, CsvSeparator{' '}}) {
-    const std::size_t count = CountFields(text, spaces);
-    if (count > 1 && CountFields(row, spaces) == count) return {' ', AreAligned(text, count)};
+    const std::size_t count = CountFields(text, spaces), its = CountFields(row, spaces);
+    const bool isNamed = its == count + 1 && text.starts_with(' ') && !row.starts_with(' ');
+    if (count > 1 && (its == count || isNamed)) return {' ', AreAligned(text, its)};
     if (names.find("  ") != names.npos) break;  // no name is missing there
   }
   return {};

@@ -196,6 +196,8 @@ TEST_F(LoadTest, FindsTheNames) {
       {"My data\nx y\n1 2\n3\n5 6\n7 8\n", "x|y|", "My data"},
       {"# by tool\nplz n\n01587 36\n06155 59\n", "plz|n|", "# by tool"},
       {"Pump 4\nby AB\n2024\nx y\n1 2\n", "x|y|", "Pump 4"},
+      {"Ages\n  Age   id\n0   1  120\n1  22   15\n", "row|Age|id|", "Ages"},
+      {"  n   x\n1 5 0.5\n", "row|n|x|"},
       {" n x\n0 5 6\n1 7 8\n", "column1|n|x|"},
       {"Grades\n\"class\", \"pupils\"\n\"A\", 13\n\"B\", 14\n", "class|pupils|", "Grades"},
       {"t   x\ns   m\n0   1\n1   2\n2   3\n3   4\n", "t   x|"},
