@@ -171,12 +171,13 @@ Status ChooseBlockSize(RequestContext& ccx, bool hasHeader, SaveOptions& options
   least = ccx.Grid().Maximum(least);
   const std::int64_t bytes = rows * static_cast<std::int64_t>(stored.recordLength);
   const std::int64_t defaultSize = std::clamp(bytes / (ccx.Grid().Size() - 1) / 5, kLeast, kMost);
-  const bool isTooSmall = ccx.visible.table->partitions && options.blockSize > 0 && options.blockSize < least;
+  const auto whole = [unit](std::int64_t size) { return (size + unit - 1) / unit * unit; };
+  const bool isTooSmall = ccx.visible.table->partitions && options.blockSize > 0 &&
+                          whole(std::min(options.blockSize, least)) < least;
   if (isTooSmall) return ccx.journal->Report(ZOLT_E_BLOCK_SIZE_TOO_SMALL, {least});
   const std::int64_t room = std::max(options.blockSize > 0 ? options.blockSize : defaultSize, least);
   const auto header = static_cast<std::int64_t>(hasHeader ? WriteFileHeader(stored).size() : 0);
   if (room > kLargest || header > kLargest) return ZOLT_E_INVALID_OPTION;
-  const auto whole = [unit](std::int64_t size) { return (size + unit - 1) / unit * unit; };
   options.blockSize = whole(room);
   stored.blockSize = static_cast<std::size_t>(whole(options.blockSize + header));
   return {};

@@ -569,6 +569,28 @@ TEST_F(Files, OfCsvCanBeLoadedAgain) {
   AskDrop(Grid(2), "t");
 }
 
+// Block sizes are rounded up to 4096 bytes.
+TEST_F(Files, HaveRoomForPartitions) {
+  UploadOptions options = Options();
+  options.partitionBy = Text(U"größe\0", 6);
+  const auto save = [&](int rows) {
+    Load(Grid(1), "t", rows, options);
+    Connection connection(Grid(1));
+    Ask(connection, MakeHeader(action::saveTable, "t"), {"t"});
+    QJPLIM_SAVE_PARMS parameters{};
+    parameters.blockSize = 1000;
+    parameters.fullPath = parameters.replace = true;
+    FillField(parameters.path, U"t");
+    connection.Write(parameters);
+    connection.Write(FileKeyHead{});
+    const Status status = connection.ReadCode();
+    AskDrop(Grid(1), "t");
+    return status;
+  };
+  EXPECT_EQ(save(300), Status());
+  EXPECT_EQ(save(3000), ZOLT_E_BLOCK_SIZE_TOO_SMALL);
+}
+
 // Simulates a full disk.
 TEST_F(Files, AreKeptWhenTheDiskIsFull) {
   const ServerProgram grid(3);
