@@ -118,7 +118,7 @@ void PartitionLookup::LookUp(const std::byte* rows, std::size_t rowLength, std::
 std::uint32_t getHash(const void* bytes, std::int32_t length, std::uint32_t processes) {
   std::uint32_t hash = 0;
   const auto* const first = static_cast<const unsigned char*>(bytes);
-  for (const unsigned char byte : std::span(first, static_cast<std::size_t>(length))) {
+  for (const unsigned char byte : std::span(first, static_cast<std::size_t>(std::max(length, 0)))) {
     hash += byte;
     hash += hash << 10;
     hash ^= hash >> 6;

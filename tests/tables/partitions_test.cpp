@@ -201,6 +201,7 @@ TEST(Hash, ChoosesTheProcessOfAKey) {
   EXPECT_EQ(getHash("abc", 3, 0), 0x589993F5u);
   EXPECT_EQ(getHash("abc", 3, 4), 1u);
   EXPECT_EQ(getHash("", 0, 4), 0u);
+  EXPECT_EQ(getHash("abc", -1, 4), 0u);
 }
 
 TEST_F(Partitions, CountTheirKeysTowardsTheMemoryLimit) {
