@@ -331,8 +331,9 @@ void AddAggregate(CLI::App& command, const ServerAddress& server) {
       .add_option(
           "--window", arguments->window,
           "With --time, aggregate a moving window that ends with each step: its length, such as "
-          "quarter, or 30 for a numeric column. Until a group has rows for a whole window, its value is "
-          "missing; with --gaps, steps before its first row count as empty")
+          "quarter, or 30 for a numeric column. The first steps, which have no whole window, have missing "
+          "values; with --by, they are left out. With --gaps, they are shown, too, and steps before the "
+          "first row of a group count as empty")
       ->needs(time)
       ->type_name("LENGTH");
   command
