@@ -132,9 +132,11 @@ void AddLoad(CLI::App& command, const ServerAddress& server) {
   };
   const auto arguments = std::make_shared<Arguments>();
   command
-      .add_option("file", arguments->path,
-                  "CSV file whose first line names the columns, or a file written by 'zolt save'. Under "
-                  "mpiexec, all processes read it in parallel, for a grid with as many processes")
+      .add_option(
+          "file", arguments->path,
+          "CSV file whose first line names the columns, or a file written by 'zolt save', except .arrow "
+          "and .arrows files. Under mpiexec, all processes read it in parallel, for a grid with as many "
+          "processes")
       ->required();
   const CLI::Option* const name =
       command.add_option("table", arguments->table, "Name of the new table; by default that of the file");
