@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <cstring>
-#include <fstream>
 #include <numeric>
 #include <random>
 #include <set>
@@ -214,14 +213,10 @@ TEST_F(Partitions, CountTheirKeysTowardsTheMemoryLimit) {
   std::vector<double> rows(1000);
   std::iota(rows.begin(), rows.end(), 0);
 
-  std::ifstream statistics("/proc/self/statm");
-  double pages = 0;
-  statistics >> pages;
-  const double free = 8 << 20;  // enough for the rows but not for their keys
-  const MemoryLimit limit{.percent = 100, .virtualBytes = pages * 4096 + free};
-  table.file = std::make_shared<TableFile>(codes.RowLength(), limit);
+  table.file = std::make_shared<TableFile>(codes.RowLength(), MemoryLimit{.percent = 100});
   ASSERT_TRUE(table.file->AddBufToFile(std::as_bytes(std::span(rows))).Ok());
-  const auto mayTake = [&](std::size_t bytes) { return limit.CheckMemLimit(static_cast<double>(bytes)); };
+  constexpr std::size_t kFree = std::size_t{8} << 20;  // enough for the rows but not for their keys
+  const auto mayTake = [](std::size_t bytes) { return bytes <= kFree ? Status() : ZOLT_E_MEMORY_LIMIT; };
   ThreadPool limited(threads, 4, {}, mayTake);
   EXPECT_EQ(PartitionTable(limited, table, *CreateLocale(U"en_US"), Collation::RUX, false),
             ZOLT_E_MEMORY_LIMIT);
