@@ -25,8 +25,12 @@ class NetworkProgram {
         skip("skip_" + id),
         text(options.layout) {
     const Text name = model.kind == NetworkTarget::Inputs ? Text() : model.target.name;
-    prediction = NameInProgram(PredictionName(name, false));
-    share = NameInProgram(PredictionName(name, true));
+    const auto isInput = [&](TextView wanted) {  // such as the prediction of an earlier network
+      return std::ranges::any_of(
+          sources, [&](const NetworkSource& each) { return IsSameName(each.column.column->name, wanted); });
+    };
+    prediction = NameInProgram(UniqueName(PredictionName(name, false), isInput));
+    share = NameInProgram(UniqueName(PredictionName(name, true), isInput));
   }
 
   QJTable Write() {

@@ -42,8 +42,14 @@ class TreeProgram {
  private:
   std::string Number(double value) const { return FormatNumber(value, options.numberWidth); }
   std::string Edge(double edge) const { return Number(LeastAtEdge(edge)); }
+  // Avoids the names of inputs, such as predictions of an earlier model.
   std::string Result(TextView ending = {}) const {
-    return NameInProgram(forest.NameOfPrediction(isForest ? U"RF_" : U"DT_") + Text(ending));
+    const auto isInput = [&](TextView name) {
+      return std::ranges::any_of(
+          design.columns, [&](const TreeColumn& each) { return IsSameName(each.Column().name, name); });
+    };
+    const Text name = forest.NameOfPrediction(isForest ? U"RF_" : U"DT_") + Text(ending);
+    return NameInProgram(UniqueName(name, isInput));
   }
   std::string Labelled(const char* name) const { return name + id + "_"; }
 

@@ -729,6 +729,24 @@ TEST_P(TreesTest, ForestsTruncateLongNamesConsistently) {
   EXPECT_EQ(scored.Columns()[0].Name(), cut);
 }
 
+// The prediction of an earlier forest may be an input.
+TEST_P(TreesTest, ProgramsKeepTheirInputs) {
+  AddTable("T", {{U"RF_y", {1, 2, 3, 4}}, {U"y", {0, 0, 1, 1}}});
+  TreeRequest request{.target = U"y", .inputs = {U"RF_y"}};
+  request.parameters.treeFlag = Parms::kRegression;
+  request.parameters.targetVarBins = 1;
+  request.parameters.pruneThreshold = kMissing;
+  request.forest.nTree = 1;
+  request.forest.flags = RandomForestOptions::kAllRows;
+  request.scoreCode = QJPLIM_CODEGEN_PARMS{};
+  const Text program = ProgramOf(AskForest(address, {"T"}, request, true).tables.back());
+  std::vector<double> scores =
+      Numbers(Collect(*OpenScores(address, {.rows = {"T"}, .program = program, .variables = {U"RF_y_2"}})),
+              U"RF_y_2");
+  std::ranges::sort(scores);
+  EXPECT_THAT(scores, ElementsAre(0, 0, 1, 1));
+}
+
 TEST_P(TreesTest, RefusesInvalidTrees) {
   AddTable("T", {{U"x", {1, 2, 3, 4}}, {U"y", {0, 0, 1, 1}}});
   TreeRequest request = Growing(U"y");

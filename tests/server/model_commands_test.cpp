@@ -299,6 +299,9 @@ TEST_F(ModelCommands, PredictBesideResultsOfScoreCode) {
   }
   score("cluster t x --clusters 2", "t", "--keep x --into groups --replace");
   EXPECT_THAT(score("cluster t x --clusters 2", "groups", "--csv"), HasSubstr("dist_2,ClusterID_2\n0.5,"));
+  Load("y,NN_y\n3,1\n5,2\n7,3\n9,4\n", "w");
+  score("network w y = NN_y --hidden 1", "w", "--into networks");
+  EXPECT_EQ(TextOf("zolt count networks --where 'missing(NN_y_2)'"), "0\n");
 }
 
 // In large leaves, a rare class never has the majority.
