@@ -200,7 +200,7 @@ class HistogramMaker {
     double width = kMissing;
     if (!(Flags2(ccx) & flag2::noUnitBins) && query.binCount < 1) {
       RETURN_IF_FAILED(FindUnits(lowFence, highFence, isExact));
-      width = query.binWidth;
+      if (query.binWidth > 0) width = query.binWidth;
     }
     RETURN_IF_FAILED(FindEnds(ccx, ccx.visible, *columns[0], query.xMin, query.xMax));
     if (IsMissing(query.xMin) || IsMissing(query.xMax)) return {};

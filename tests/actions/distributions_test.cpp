@@ -235,6 +235,7 @@ TEST_P(DistributionsTest, HistogramsHaveTheRequestedBins) {
   EXPECT_THAT(
       BinsOf(far, {.bins = 3, .options = {.outlierBins = 1, .dropEmptyBins = 0, .roundingUnit = missing}}),
       ElementsAre("0 76.25 77", "76.25 152.5 24", "152.5 1000 1"));
+  EXPECT_EQ(BinsOf(far, {.options = {1, 0, missing}}).back(), "152.5 1000 1");
   // Up to this limit, integers have their own bins.
   EXPECT_THAT(BinsOf({2, 2, 3, 3, 4, 4, 11}, {.options = {1, 0, missing}}),
               ElementsAre("2 3 2", "3 4 2", "4 5 2", "5 6 0", "6 7 0", "7 8 0", "8 11 1"));
