@@ -212,7 +212,8 @@ std::vector<SummaryStats> MarginStatistics(const CrossTable& table, Margin margi
 }
 
 CountTable CountsOf(const CrossTable& table) {
-  CountTable counts(table.rows.ranks.size(), table.columns.ranks.size());
+  const auto sizeOf = [](const TableSide& side) { return std::max<std::size_t>(side.ranks.size(), 1); };
+  CountTable counts(sizeOf(table.rows), sizeOf(table.columns));  // tables of one column have one side
   Effort effort;
   for (std::size_t i = 0; i < table.cells.size(); ++i) {
     effort.Spend(1);

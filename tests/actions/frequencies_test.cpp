@@ -298,6 +298,7 @@ TEST_P(FrequenciesTest, AreTestedForIndependence) {
   EXPECT_EQ(table.measures[11].value, 20);
   EXPECT_EQ(table.measures[11].errorOrFreedom, 1);
   EXPECT_NEAR(table.measures[11].probability, 7.744e-06, 1e-9);
+  EXPECT_TRUE(AskCrossTab(address, selection, {.columns = {.column = U"kind"}}).at(0).measures.empty());
 }
 
 TEST_P(FrequenciesTest, CrossTabsLoseNeitherOtherGroupsNorLargeValues) {
