@@ -73,7 +73,8 @@ void ParameterList::NumericColumns(std::vector<const qjVar*>& columns, std::int3
 }
 
 void ParameterList::FormattedColumns(std::vector<FormattedColumn>& columns, std::int32_t characters,
-                                     std::int32_t formatCharacters, bool force) {
+                                     std::int32_t count, std::int32_t formatCharacters, bool force) {
+  PutInOrder(characters, count);
   Read([&] { return ReadFormattedColumns(ccx, characters, formatCharacters, force, columns); });
 }
 

@@ -88,7 +88,7 @@ class ParameterList {
   // empty list means all columns, don't call them but UseAllColumns after reading.
   void Columns(std::vector<const qjVar*>& columns, std::int32_t characters, std::int32_t count = 0);
   void NumericColumns(std::vector<const qjVar*>& columns, std::int32_t characters, std::int32_t count = 0);
-  void FormattedColumns(std::vector<FormattedColumn>& columns, std::int32_t characters,
+  void FormattedColumns(std::vector<FormattedColumn>& columns, std::int32_t characters, std::int32_t count,
                         std::int32_t formatCharacters, bool force = false);
   // Formats that have no effect but are logged.
   void Formats(std::int32_t characters) {

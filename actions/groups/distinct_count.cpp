@@ -20,7 +20,7 @@ struct DistinctCountQuery : QJPLIM_DISTINCT_COUNT_PARMS {
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_DISTINCT_COUNT_PARMS>(*this);
-    if (varNameChars != 0) list.FormattedColumns(columns, varNameChars, formatNameChars);
+    if (varNameChars != 0) list.FormattedColumns(columns, varNameChars, varNameCount, formatNameChars);
   }
 };
 

@@ -21,7 +21,7 @@ struct TopValuesQuery : QJPLIM_TOPK_PARMS {
   void Describe(ParameterList& list) {
     constexpr std::int32_t kMostBlocks = 100'000;
     list.Record<QJPLIM_TOPK_PARMS>(*this);
-    if (varNameChars != 0) list.FormattedColumns(columns, varNameChars, formatNameChars);
+    if (varNameChars != 0) list.FormattedColumns(columns, varNameChars, varNameCount, formatNameChars);
     if (!list.Check(blockCount >= 0 && blockCount <= kMostBlocks)) return;
     for (std::int32_t i = 0; i < blockCount; ++i) {
       TopKColumnBlock block{};

@@ -21,7 +21,7 @@ struct FrequencyQuery : QJPLIM_FREQ_PARMS {
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_FREQ_PARMS>(*this);
-    list.FormattedColumns(columns, varNameChars, formatNameChars, true);
+    list.FormattedColumns(columns, varNameChars, varNameCount, formatNameChars, true);
   }
 };
 

@@ -25,7 +25,7 @@ struct ParallelCoordinatesRequest : QJPLIM_PARALLELCOORDINATES_PARMS {
 
   void Describe(ParameterList& list) {
     list.Record<QJPLIM_PARALLELCOORDINATES_PARMS>(*this);
-    if (varNameChars != 0) list.FormattedColumns(columns, varNameChars, 0);
+    if (varNameChars != 0) list.FormattedColumns(columns, varNameChars, varNameCount, 0);
     list.Item("Pixels=", bins);
     list.Item("Minfreq=", leastRows);
     list.Item("Maxfreq=", mostRows);

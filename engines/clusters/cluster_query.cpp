@@ -7,7 +7,7 @@ namespace zolt {
 void ClusterQuery::Describe(ParameterList& list) {
   list.Record<ClusterParms>(*this);
   list.Check(varNamesLength >= 0 && displayVarCount >= 0 && freqVarCount >= 0 && tempTableVarCount >= 0);
-  if (varNamesLength > 0) list.FormattedColumns(columns, varNamesLength, formatNamesLength, true);
+  if (varNamesLength > 0) list.FormattedColumns(columns, varNamesLength, 0, formatNamesLength, true);
   DescribeRest(list);
 }
 
