@@ -131,6 +131,13 @@ Status CompileRequestColumns(RequestContext& ccx) {
   return AddTemporaryColumns(ccx, {names, expression});
 }
 
+// Applies the condition of the request itself. If it names an unknown column, other clients only know the
+// status for invalid conditions.
+Status ChooseRequestedRows(RequestContext& ccx, VisibleTable& visible) {
+  const Status status = ChooseRows(ccx, visible, visible.where);
+  return status == ZOLT_E_WHERE_UNKNOWN_VAR && !IsOurClient(ccx) ? ZOLT_E_WHERE_INVALID : status;
+}
+
 // A request with a partition key treats this partition as the whole table. Its rows are in a single process.
 Status ChoosePartition(RequestContext& ccx) {
   const ServerTable& table = *ccx.visible.table;
@@ -202,7 +209,7 @@ Status BindLocally(RequestContext& ccx, TableUse use, TableResult result, std::u
   RETURN_IF_FAILED(CheckResult(ccx, result));
   visible.file = VisibleRows(ccx, *visible.table);
   RETURN_IF_FAILED(CompileRequestColumns(ccx));
-  return ChooseRows(ccx, visible, visible.where);
+  return ChooseRequestedRows(ccx, visible);
 }
 
 // The fast case: the processes bind the table independently and exchange status and state of the table once.
@@ -374,7 +381,7 @@ Status UseTableState(RequestContext& ccx, std::shared_ptr<const ServerTable> tab
   RETURN_IF_FAILED(ChoosePartition(ccx));
   return Agreed(ccx, [&] {
     RETURN_IF_FAILED(CompileRequestColumns(ccx));
-    return ChooseRows(ccx, visible, visible.where);
+    return ChooseRequestedRows(ccx, visible);
   });
 }
 

@@ -271,8 +271,7 @@ Status CompileClause(RequestContext& ccx, const VisibleTable& visible, TextView 
   const WhereOptions options{visible.table->encoding, ccx.journal.get()};
   return Supervise(ccx, [&] {
     const Status status = CompileWhere(texts, options, clause);
-    if (status != QJ_E_WHERE_UNKNOWN_NAME) return status;
-    return IsOurClient(ccx) ? ZOLT_E_WHERE_UNKNOWN_VAR : ZOLT_E_WHERE_INVALID;  // others know only this one
+    return status == QJ_E_WHERE_UNKNOWN_NAME ? ZOLT_E_WHERE_UNKNOWN_VAR : status;
   });
 }
 

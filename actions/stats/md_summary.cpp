@@ -4,6 +4,7 @@
 #include "actions/stats/group_summary.h"
 #include "actions/stats/wire.h"
 #include "host/api/missing.h"
+#include "request/grants.h"
 #include "request/parameters.h"
 #include "request/tables.h"
 #include "request/wire.h"
@@ -62,7 +63,10 @@ struct MDSummaryResult {
 Status ChooseRowsOf(RequestContext& ccx, const GroupBySet& set, VisibleTable& visible) {
   visible = ccx.visible;
   if (set.where.empty()) return {};
-  RETURN_IF_FAILED(ChooseRows(ccx, visible, set.where));
+  const Status chosen = ChooseRows(ccx, visible, set.where);
+  // Columns that the grant may hide have a status of their own.
+  if (chosen == ZOLT_E_WHERE_UNKNOWN_VAR && HidesColumns(visible)) return ZOLT_E_WHERE_NOT_BOUND;
+  RETURN_IF_FAILED(chosen);
   const Text& requested = ccx.visible.where;
   // Each clause has been compiled separately before, so that neither can change the meaning of the other.
   return requested.empty() ? Status()

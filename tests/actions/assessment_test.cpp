@@ -90,6 +90,11 @@ TEST_P(AssessmentTest, ClausesOfGroupingsAreIndependent) {
   EXPECT_EQ(Failure([&] { AskMDSummary(address, {"T", U"x > 2"}, wrong); }).status, ZOLT_E_WHERE_INVALID);
   const GroupingSet unknown[] = {{{U"y"}, {}, {}}};
   EXPECT_EQ(Failure([&] { AskMDSummary(address, {"T"}, unknown); }).status, ZOLT_E_VAR_NOT_FOUND);
+  const GroupingSet unknownInClause[] = {{{}, {}, U"y = 1"}};
+  const Relay others = ForOtherClients(address);
+  for (const ServerAddress& each : {address, others.address}) {
+    EXPECT_EQ(Failure([&] { AskMDSummary(each, {"T"}, unknownInClause); }).status, ZOLT_E_WHERE_UNKNOWN_VAR);
+  }
 }
 
 TEST_P(AssessmentTest, CurvesMatchSimpleCounts) {

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "actions/rows/wire.h"
+#include "actions/stats/wire.h"
 #include "client/rows.h"
 #include "client/tables.h"
 #include "request/action_codes.h"
@@ -244,6 +245,24 @@ TEST_P(SignedRows, AreFilteredByFormatsOfTheTable) {
   };
   EXPECT_EQ(count(U"put(age, 2.) = '20'"), Status());
   EXPECT_EQ(count(U"put(age, secret2.) = 'ok'"), ZOLT_E_WHERE_INVALID);
+}
+
+// The refusal doesn't tell which columns exist.
+TEST_P(SignedRows, AreNotChosenByHiddenColumnsInGroupings) {
+  const Right right{{}, Text(U"id\0age\0", 7)};
+  for (const auto& [where, status] : {std::pair(TextView(U"age > 20"), Status()),
+                                      {U"salary > 500", ZOLT_E_WHERE_NOT_BOUND},
+                                      {U"bonus > 500", ZOLT_E_WHERE_NOT_BOUND}}) {
+    QJPLIM_MDSUMMARY_PARMS parameters{};
+    parameters.setCount = 1;
+    QJPLIM_GROUPBY_SET set{};
+    set.whereChars = static_cast<std::int32_t>(where.size());
+    Connection connection = Ask(action::mdSummary, &right);
+    connection.Write(parameters);
+    connection.Write(set);
+    connection.WriteText(where);
+    EXPECT_EQ(connection.ReadStatus().status, status);
+  }
 }
 
 // A grant may name columns that the table doesn't have.
