@@ -278,7 +278,10 @@ Status ProveMayRead(RequestContext& ccx, VisibleTable& visible, RequiredProof re
         VerifySignature(ccx, ccx.body.signature, action::fetchRowsOBY, table.name, visible.grant));
   }
   const ProtectionEntry& right = KeyUnlessSigned(ccx, RightTo(table, TableRight::Read));
-  if (required == RequiredProof::KeyIfAny && right.key == ProtectionEntry::kNoKey) return {};
+  if (required == RequiredProof::KeyIfAny) {
+    if (right.key == ProtectionEntry::kNoKey) return {};
+    if (!IsOurClient(ccx)) return ZOLT_E_NOT_AUTHORIZED;  // others don't expect to be asked then
+  }
   const ClientLink::LocalReads alone(ccx.client);
   const Status status = AskForKey(ccx, right);
   return isSigned && status == ZOLT_E_NOT_AUTHORIZED ? Status() : status;

@@ -7,6 +7,7 @@
 #include <random>
 #include <thread>
 
+#include "client/changes.h"
 #include "client/rows.h"
 #include "request/action_codes.h"
 #include "request/flags.h"
@@ -302,6 +303,21 @@ TEST_P(RecommenderTablesTest, IsRebuiltWithAddedRatings) {
   EXPECT_EQ(Best(slopeOne, "a").size(), 1u);
   RebuildRecommender(address, "R");
   EXPECT_EQ(Best(slopeOne, "a").size(), 0u);
+}
+
+// These clients expect no further challenge.
+TEST_P(RecommenderTablesTest, IsNotRebuiltFromOtherTablesByOtherClients) {
+  Learn(kKnown);
+  const Relay others = ForOtherClients(address);
+  AskDeleteRows(address, {"T", U"item = 'l'"});
+  RebuildRecommender(others.address, "R");
+  EXPECT_THAT(Best(means, "a"), IsEmpty());
+  AskDrop(address, "T");
+  UploadRatings("T", kKnown);
+  EXPECT_EQ(StatusOfRequest([&] { RebuildRecommender(others.address, "R"); }), ZOLT_E_NOT_AUTHORIZED);
+  EXPECT_THAT(Best(means, "a"), IsEmpty());
+  RebuildRecommender(address, "R");
+  EXPECT_EQ(Best(means, "a").size(), 1u);
 }
 
 // A client that disconnects during its request must not change or block anything.
