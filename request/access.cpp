@@ -390,10 +390,8 @@ Status UseTableState(RequestContext& ccx, std::shared_ptr<const ServerTable> tab
 
 Status CheckReadAccess(RequestContext& ccx, VisibleTable& visible, RequiredProof required) {
   const Status proved = Agreed(ccx, [&] { return ProveMayRead(ccx, visible, required); });
-  if (proved == ZOLT_E_NOT_AUTHORIZED) {
-    if (required == RequiredProof::Key) return ccx.journal->Report(ZOLT_E_PERMISSION_VALUE);
+  if (proved == ZOLT_E_NOT_AUTHORIZED)
     return ccx.journal->Report(proved, {TextView(visible.table->wideName)});
-  }
   RETURN_IF_FAILED(proved);
   visible.file = visible.table->file;
   ShareGrant(ccx, visible.grant);

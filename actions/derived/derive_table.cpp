@@ -44,8 +44,11 @@ class Derivation {
     const std::string_view name(query.secondTable, sizeof query.secondTable);
     if (query.secondTableLength < 0 || query.secondTableLength > std::ssize(name))
       return ZOLT_E_INVALID_OPTION;
-    RETURN_IF_FAILED(
-        BindNamedTable(ccx, name.substr(0, static_cast<std::size_t>(query.secondTableLength)), second));
+    const Status bound =
+        BindNamedTable(ccx, name.substr(0, static_cast<std::size_t>(query.secondTableLength)), second);
+    // Clients expect the status for a wrong key to the server.
+    if (bound == ZOLT_E_NOT_AUTHORIZED) return ZOLT_E_PERMISSION_VALUE;
+    RETURN_IF_FAILED(bound);
     const bool isProgram = query.mode == query.RunProgram || query.mode == query.RunProgramOnce;
     return isProgram ? RunProgram() : AddSecond();
   }

@@ -193,6 +193,20 @@ TEST_P(RecommenderRights, AcceptGrantsForTheirActionsOnly) {
   EXPECT_EQ(addTable(ofAll), Status());
 }
 
+TEST_P(RecommenderRights, RequireTheKeyOfTheTableOfUsers) {
+  AddToRecommender(address, "R", RecommenderSource::Ratings, {"T"});
+  QJPLIM_ACTION header = MakeHeader(action::recommender, "R");
+  header.subAction = recommender::recommend;
+  Connection connection(address);
+  connection.Write(header);
+  Prove(connection, kQuery);
+  RecommendParms parameters = UsualRecommendParms(MethodKind::Avg);
+  FillField(parameters.userTableName, "T");
+  connection.Write(parameters);
+  connection.AnswerChallenge(17);
+  EXPECT_EQ(connection.ReadStatus().status, ZOLT_E_NOT_AUTHORIZED);
+}
+
 TEST_P(RecommenderRights, RequireTheRightToChangeForFurtherTables) {
   using enum RecommenderSource;
   EXPECT_EQ(AddTable(Items, kQuery), Status());
