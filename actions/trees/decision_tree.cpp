@@ -203,7 +203,10 @@ Status DecisionTree(RequestContext& ccx) {
   TreeResult result;
   Status status = Compute(ccx, query, result);
   const bool hasNothingToDo = status.Ok() && !query.Has(query.kGrow) && !query.Has(query.kScore);
-  if (hasNothingToDo) return {};
+  if (hasNothingToDo) {
+    ccx.answered = true;  // clients expect no reply
+    return {};
+  }
   if (status.Ok()) status = ReconcileStatus(ccx, AreTooLong(result) ? ZOLT_E_NO_MEMORY : Status());
   return SendTableReply(ccx, status, result.stored, AfterFailure::Zero,
                         [&] { WriteResult(ccx, query, result); });

@@ -9,6 +9,7 @@
 #include <set>
 #include <sstream>
 
+#include "client/column_field.h"
 #include "client/columns.h"
 #include "client/load.h"
 #include "client/rows.h"
@@ -745,6 +746,20 @@ TEST_P(TreesTest, ProgramsKeepTheirInputs) {
               U"RF_y_2");
   std::ranges::sort(scores);
   EXPECT_THAT(scores, ElementsAre(0, 0, 1, 1));
+}
+
+TEST_P(TreesTest, SendsNoReplyWithoutAnythingToDo) {
+  AddTable("T", {{U"x", {1, 2, 3}}});
+  Connection connection(address);
+  connection.Write(MakeHeader(action::decisionTree, "T"));
+  connection.Authenticate();
+  Parms parameters{};
+  FillColumn(parameters.targetVarName, U"x");
+  parameters.nVarNames = 1;
+  parameters.varNamesLength = 2;
+  connection.Write(parameters);
+  connection.WriteText({U"x\0", 2});
+  EXPECT_THROW(connection.Read<char>(), ConnectionLost);
 }
 
 TEST_P(TreesTest, RefusesInvalidTrees) {
