@@ -103,7 +103,8 @@ Status Summary(RequestContext& ccx) {
   Status status = Compute(ccx, query, results);
   if (ReplyWithTable(ccx, status, results.table)) return status;
   if (status.Ok() && results.groups) return SendGroups(ccx, query.columns, *results.groups), status;
-  if (status.Ok()) AnnounceKeys(ccx, {});
+  // Clients that expect groups but name no columns for them get none, instead of statistics of all rows.
+  if (status.Ok() && AnnounceKeys(ccx, {})) results.stats.clear();
   ccx.client.Write(static_cast<std::int32_t>(results.stats.size()));
   for (std::size_t i = 0; i < results.stats.size(); ++i) {
     const qjVar& column = *query.columns[i];

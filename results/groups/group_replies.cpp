@@ -72,10 +72,10 @@ void SendGroupByVarNames(RequestContext& ccx, const GroupBy& groupBy) {
   ccx.client.WriteText(names);
 }
 
-void AnnounceKeys(RequestContext& ccx, const GroupBy& groupBy) {
-  if (ccx.header.flags2 & flag2::groupBySpecification && ClientLevel(ccx) >= 2) {
-    SendGroupByVarNames(ccx, groupBy);
-  }
+bool AnnounceKeys(RequestContext& ccx, const GroupBy& groupBy) {
+  const bool isExpected = ccx.header.flags2 & flag2::groupBySpecification && ClientLevel(ccx) >= 2;
+  if (isExpected) SendGroupByVarNames(ccx, groupBy);
+  return isExpected;
 }
 
 void SendRecords(RequestContext& ccx, std::size_t groups, std::size_t recordsOfGroup,

@@ -30,8 +30,9 @@ std::vector<GroupPlace> ChooseGroups(RequestContext& ccx, const std::vector<cons
 
 // Sends the number of key columns and their names.
 void SendGroupByVarNames(RequestContext& ccx, const GroupBy& groupBy);
-// Sends the names of the key columns to clients that expect them before the records of groups.
-void AnnounceKeys(RequestContext& ccx, const GroupBy& groupBy);
+// Sends the names of the key columns to clients that expect them before the records of groups. Returns
+// whether the client does.
+bool AnnounceKeys(RequestContext& ccx, const GroupBy& groupBy);
 
 // Returns the records of the groups from `begin` to `end`. Called by several threads at once.
 using SerializeGroups = std::function<std::vector<std::byte>(std::size_t begin, std::size_t end)>;

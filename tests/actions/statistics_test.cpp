@@ -222,8 +222,8 @@ TEST_P(StatisticsTest, CompletesFailedReplies) {
   ask(13, std::int32_t{0});
 }
 
-// Clients that request groups get their names first, even if there are none.
-TEST_P(StatisticsTest, SendsEmptyGroupNamesWithoutGroups) {
+// Clients that request groups get the names of their columns first.
+TEST_P(StatisticsTest, SendsNothingWithoutColumnsOfGroups) {
   AddTable("T", {{U"x", {1, 2, 3}}});
   QJPLIM_ACTION header = MakeHeader(action::summary, "T");
   header.flags2 |= flag2::groupBySpecification;
@@ -233,9 +233,9 @@ TEST_P(StatisticsTest, SendsEmptyGroupNamesWithoutGroups) {
   connection.Authenticate();
   connection.Write(QJPLIM_SUMMARY_PARMS{});
   connection.Expect();
-  EXPECT_EQ(connection.Read<std::int32_t>(), 0);
-  EXPECT_EQ(connection.Read<std::int32_t>(), 1);
-  EXPECT_EQ(connection.Read<QJPLIM_VARINFO>().sum, 6);
+  EXPECT_EQ(connection.Read<std::int32_t>(), 0);  // names
+  EXPECT_EQ(connection.Read<std::int32_t>(), 0);  // records
+  EXPECT_THROW(connection.Read<char>(), ConnectionLost);
 }
 
 // Statistics of all rows could be mistaken for those of a group.
