@@ -209,7 +209,9 @@ std::size_t FindSpacedNames(std::string_view text, std::span<const CsvLine> line
   const auto isAligned = [&](const CsvLine& line) {
     return CountFields(text.substr(line.begin), {' '}) > line.fields.size();
   };
-  const auto isTooLong = [&](const CsvLine& line) { return line.fields.size() > names[1].fields.size(); };
+  const std::size_t columns = names[1].fields.size();
+  const auto isTooLong = [&](const CsvLine& line) { return line.fields.size() > columns; };
+  const auto isWhole = [&](const CsvLine& line) { return line.fields.size() == columns; };
   // Units have as many names above them. Codes below a remark may be phone numbers, whose name or first one
   // is above it.
   const CsvLine& title = names[-1];
@@ -220,6 +222,7 @@ std::size_t FindSpacedNames(std::string_view text, std::span<const CsvLine> line
   // Numbers in the first line may be the size of the table.
   const bool areNames = !areUnits && !isRemark && std::none_of(lines.begin() + 1, names, isRow) &&
                         std::none_of(names + 1, lines.end(), isTooLong) &&
+                        2 * std::count_if(names + 1, lines.end(), isWhole) > lines.end() - names - 1 &&
                         NamesColumns(lines.subspan(count), areQuoted);
   return areNames ? count : 0;
 }
@@ -314,8 +317,10 @@ CsvHeading FindHeading(std::string_view text, bool isCut, char declared) {
     usual = shape;
     lines = std::move(its);
   }
-  std::vector<CsvLine> spaced = DivideLines(text, isCut, {' ', true});
-  std::size_t names = declared != 0 ? 0 : FindSpacedNames(text, spaced);
+  const bool isDivided = usual.isComplete && usual.fields > 1;
+  std::vector<CsvLine> spaced;
+  if (declared == 0 && !isDivided) spaced = DivideLines(text, isCut, {' ', true});
+  std::size_t names = FindSpacedNames(text, spaced);
   if (names > 0) {
     separator = 0;  // it only occurs in the title
     lines = std::move(spaced);

@@ -208,6 +208,8 @@ TEST_F(LoadTest, FindsTheNames) {
       {"030 1234567\nno entry\n030 7654321\n", "030 1234567|"},
       {"phone\n(278) 361-3414\n(349) 913-5470\n030 7654321\n", "phone|"},
       {"2 3\nid a b\n0 5 6\n1 7 8\n", "id|a|b|", "2 3"},
+      {"item\nMilk\nPack size\n6 12\nButter\nHoney\n", "item|"},
+      {"id,text\n1,\"Width Height\n120 80\noak\"\n2,old\n3,new\n", "id|text|"},
       // Remarks without a name, and a column of texts with commas.
       {"id;value;\nA;5;\nB;6;\nC;n.d.;check\nD;7;\n", "id|value|column3|"},
       {"note\nfine\ngood\nold, but clean, quiet\n", ""},
