@@ -37,8 +37,8 @@ Text ExplainSingleValue(TextView value);
 // The truth of a clause without columns, such as 1 = 1.
 std::optional<bool> FindTruth(const AnalyzedText& text, TextView clause);
 
-// dates.cpp: whether a number beside a written date means days. Whole minutes are seconds from 10 * 60 on, and
-// so is more than a century.
+// dates.cpp: whether a number beside a written date means days. Whole quarters of an hour, such as 1800 and
+// 8.5 * 3600, are seconds, and so is more than a century.
 bool AreDays(const AnalyzedText& text, const Node& number);
 
 // logic.cpp: operands of `and`, `or` and `not` that aren't conditions, and conditions that are always or

@@ -202,8 +202,8 @@ class DateFinder {
 }  // namespace
 
 bool programs::AreDays(const AnalyzedText& text, const Node& number) {
-  const Text size = U"abs(" + Text(text.Whole(text.SourceOf(number))) + U')';
-  return FindTruth(text, size + U" < 600 or (mod(" + size + U", 60) > 0 and " + size + U" < 36525)") == true;
+  const Text written(text.Whole(text.SourceOf(number)));
+  return FindTruth(text, U"mod(" + written + U", 900) ~= 0 and abs(" + written + U") < 36525") == true;
 }
 
 DateUses programs::FindDateUses(const AnalyzedText& text) { return DateFinder(text).Find(); }
