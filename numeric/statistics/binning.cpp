@@ -35,7 +35,8 @@ class BinChooser {
       low -= low == 0 ? kTolerance : std::abs(low) * kTolerance;
       high += high == 0 ? kTolerance : std::abs(high) * kTolerance;
     }
-    if (!std::isfinite(high - low)) return ZOLT_E_NO_BINS;
+    constexpr double kMostWidths = 8;  // beyond the range, where edges must be finite, too
+    if (!std::isfinite(kMostWidths * (high - low))) return ZOLT_E_NO_BINS;
     const BinAlignment alignment = request.isExact ? BinAlignment::LowerEdge : request.alignment;
     offset = alignment == BinAlignment::Middle ? 0.5 : alignment == BinAlignment::LowerEdge ? 0 : 1;
     bins.isRightClosed = request.isRightClosed;

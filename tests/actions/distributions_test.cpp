@@ -291,6 +291,17 @@ TEST_P(DistributionsTest, HistogramsCountInfiniteValuesBetweenEdges) {
   EXPECT_EQ(cut.at(1).count, 2);
 }
 
+// Some programs mark missing limits with the largest number.
+TEST_P(DistributionsTest, HistogramsRefuseRangesThatBinsWouldExceed) {
+  std::vector<double> values(60, 1);
+  values[7] = std::numeric_limits<double>::max();
+  AddTable("T", {{U"x", values}});
+  for (const std::int32_t bins : {0, 3}) {
+    EXPECT_EQ(StatusOfRequest([&] { AskHistogram(address, {"T"}, {.column = U"x", .bins = bins}); }),
+              ZOLT_E_NO_BINS);
+  }
+}
+
 TEST_P(DistributionsTest, HistogramsMayHaveAMillionBins) {
   AddTable("T", {{U"x", {0, 1, 7}}});
   double rows = 0;
