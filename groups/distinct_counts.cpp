@@ -69,7 +69,7 @@ Status AddKeys(RequestContext& ccx, const VisibleTable& visible, const DistinctQ
 
 std::vector<ValueLocation> DistinctQuery::Places() const {
   std::vector<ValueLocation> places;
-  if (!partitionBy.empty()) places.push_back({.isText = true});  // zero length, so that it is never missing
+  if (!partitionBy.empty()) places.push_back({.isText = true, .length = 0});  // never missing
   for (const FormattedColumn& column : columns) places.push_back(PlaceOf(*column.column));
   return places;
 }

@@ -13,6 +13,7 @@
 
 #include "client/aggregates.h"
 #include "client/columns.h"
+#include "client/derived.h"
 #include "client/distributions.h"
 #include "client/frequencies.h"
 #include "client/rows.h"
@@ -245,6 +246,9 @@ TEST_P(GroupsTest, CountValuesInEachPartition) {
   EXPECT_THAT(Describe(AskDistinct(address, byShop, columns)), ElementsAre("a/2,0 2,0 ", "b/1,0 1,1 "));
   Upload("WHOLE", rows);
   EXPECT_THROW(AskPartitionDistinct(address, {"WHOLE"}), RequestFailed);
+  AddTable("REGIONS", {{U"region", {}, {"", "", "Northern"}}, {U"k", {1, 2, 2}}});
+  const std::string regions = AskPartition(address, {.table = "REGIONS", .by = {{U"k"}}});
+  EXPECT_THAT(Describe(AskPartitionDistinct(address, {regions})), ElementsAre("k 2 0 "));
 }
 
 TEST_P(GroupsTest, HaveNoValuesWithoutRows) {
