@@ -199,7 +199,7 @@ std::size_t FindSpacedNames(std::string_view text, std::span<const CsvLine> line
   const auto names = std::ranges::find_if(
       lines, [&](const CsvLine& line) { return FindSpaces(text.substr(line.begin)).separator == ' '; });
   const auto count = static_cast<std::size_t>(names - lines.begin());
-  if (count == 0 || count + 1 >= lines.size()) return 0;
+  if (count == 0 || 2 * count >= lines.size()) return 0;
   const auto isNumber = [](std::string_view field) {  // also of a phone
     return field.find_first_not_of("0123456789.+-/()") == field.npos;
   };
