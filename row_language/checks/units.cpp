@@ -33,13 +33,13 @@ Note NoteOnNumber(const AnalyzedText& text, const Node& value, const Text& in, T
   if (column && column->isPercentage && number > 1)
     return {.sentence = all + U"smaller than " + digits + U". Write 5% as 0.05.",
             .rows = size + U" > 0",
-            .unless = size + U" >= 0.25" + times};  // few percentages are above 100%
+            .unless = size + U" >= 0.25" + times};             // few percentages are above 100%
+  if (number >= 300 && std::fmod(number, 60) == 0) return {};  // whole minutes; 60 rather means days
   if (IsDuration(text, value))
     return {.sentence = all + U"larger than " + digits + U". Write 8 hours as 8 * 3600 seconds.",
             .rows = size + U" > 0",
             .unless = U"0 < " + size + U" <= 15" + times};
-  const bool areMinutes = number >= 300 && std::fmod(number, 60) == 0;  // ordered + 60 rather means days
-  if (text.DatesOf(value) != DateKind::DateTimes || areMinutes) return {};
+  if (text.DatesOf(value) != DateKind::DateTimes) return {};
   Text haveSeconds = U"0";
   for (const KnownColumn& each : text.Source().columns) {
     if (each.hasTimes && text.Parsed().symbols.Find(each.name)->isRead)

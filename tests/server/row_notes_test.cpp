@@ -168,6 +168,15 @@ TEST_F(RowNotes, MissingValuesPreventUpdates) {
             "There is no column pric. Did you mean price?\n");
 }
 
+TEST_F(RowNotes, AcceptDurationsInWholeMinutes) {
+  Run("printf 'ordered,delivered,late\n2024-01-01 10:00,2024-02-01 11:00,0\n' > " + file + "; zolt load " +
+      file + " visits");
+  for (const std::string seconds : {"3600", "86400"}) {
+    EXPECT_EQ(Run("zolt update visits 'late = 1' --where 'delivered - ordered > " + seconds + "'").text,
+              "visits: 1 row updated.\n");
+  }
+}
+
 // All commands tell the same. Updates are refused only if they change rows that a note is about.
 TEST_F(RowNotes, AreTheSameForAllCommands) {
   Run("printf 'id,state,begins,ends,rate,grams,checked,total,code,due\n"
