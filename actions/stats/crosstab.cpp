@@ -119,6 +119,7 @@ Status DivideSides(RequestContext& ccx, Plan& plan, bool& hasValues) {
     Bins bins;
     RETURN_IF_FAILED(SetBinning({.minimum = side->lowest,
                                  .maximum = side->highest,
+                                 .rows = ccx.visible.table->file->globalRows,
                                  .count = side->bins,
                                  .isExact = IsOurClient(ccx) && Flags2(ccx) & flag2::exactBins},
                                 bins));
