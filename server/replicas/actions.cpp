@@ -83,7 +83,8 @@ Status PullTable(RequestContext& ccx) {
   const ServerTable& table = *ccx.visible.table;
   const std::uint32_t ordered = table.orderBy.empty() ? 0 : upload::ordered;
   const std::uint32_t compressed = table.file->IsCompressed() ? upload::compress : 0;
-  ccx.client.Write(compressed | (table.partitionBy.empty() ? 0 : upload::partitioned | ordered));
+  const std::uint32_t groups = table.isOfGroups ? upload::ofGroups : 0;
+  ccx.client.Write(compressed | groups | (table.partitionBy.empty() ? 0 : upload::partitioned | ordered));
   if (!table.partitionBy.empty()) WriteNames(ccx.client, table.partitionBy);
   if (!table.partitionBy.empty() && ordered) WriteNames(ccx.client, table.orderBy);
   // Without the end marker the receiver detects the failure.

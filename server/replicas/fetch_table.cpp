@@ -28,7 +28,7 @@ struct Description {
   std::int64_t bytes = 0;
   std::int64_t rowLength = 0;
   Text partitionBy, orderBy;
-  bool isCompressed = false;
+  bool isCompressed = false, isOfGroups = false;
 };
 
 qjVar ColumnOf(Connection& connection) {
@@ -65,6 +65,7 @@ class Source {
     rows.Expect();
     const auto flags = rows.Read<std::uint32_t>();
     description.isCompressed = (flags & upload::compress) != 0;
+    description.isOfGroups = (flags & upload::ofGroups) != 0;
     if (flags & upload::partitioned) description.partitionBy = rows.Read<Text>(rows.Read<std::int32_t>());
     if (flags & upload::ordered) description.orderBy = rows.Read<Text>(rows.Read<std::int32_t>());
     return description;
@@ -120,6 +121,7 @@ void Broadcast(Communicator& grid, Description& description) {
   grid.Broadcast(description.bytes, general);
   grid.Broadcast(description.rowLength, general);
   grid.Broadcast(description.isCompressed, general);
+  grid.Broadcast(description.isOfGroups, general);
 }
 
 Status Define(RequestContext& ccx, const Description& description, ServerTable& table) {
@@ -133,6 +135,7 @@ Status Define(RequestContext& ccx, const Description& description, ServerTable& 
                                            TablesOf(ccx).Limit(), compress);
   table.partitionBy = description.partitionBy;
   table.orderBy = description.orderBy;
+  table.isOfGroups = description.isOfGroups;
   table.isInReplica = false;
   return table.partitionBy.empty() ? Status() : PartitionKey(table).Check(ccx.journal.get());
 }

@@ -9,6 +9,7 @@
 
 #include "client/changes.h"
 #include "client/columns.h"
+#include "client/groups.h"
 #include "client/models.h"
 #include "client/results.h"
 #include "client/rows.h"
@@ -301,6 +302,9 @@ TEST_F(ReplicasTest, ReturnTablesThatTheGridNeeds) {
 
   AskDrop(server, dropped);
   EXPECT_EQ(StatusOfRequest([&] { (void)Sum(dropped); }), ZOLT_E_TABLE_NOT_FOUND);
+
+  const std::string groups = AskGroupTable(server, {.table = "T", .by = {{U"x"}}}, {});
+  EXPECT_EQ(AskGroupSummary(server, {.table = "T", .by = {.chosen = {groups, 2}}}).size(), 2u);
 
   AskRename(server, AskCompression(server, {"T"}, CompressionMode::Compress).copy, "PACKED");
   EXPECT_EQ(Sum("PACKED"), 500'500);
