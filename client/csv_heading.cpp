@@ -211,17 +211,21 @@ std::size_t FindSpacedNames(std::string_view text, std::span<const CsvLine> line
   };
   const std::size_t columns = names[1].fields.size();
   const auto isTooLong = [&](const CsvLine& line) { return line.fields.size() > columns; };
-  const auto isWhole = [&](const CsvLine& line) { return line.fields.size() == columns; };
+  const bool areQuoted = text[names->begin] == '"';  // above texts, too
+  const auto hasNumbers = [&](const CsvLine& line) {
+    return areQuoted || AreSpacedNumbers(text.substr(line.begin));
+  };
+  const auto isWhole = [&](const CsvLine& line) { return line.fields.size() == columns && hasNumbers(line); };
   // Units have as many names above them. Codes below a remark may be phone numbers, whose name or first one
   // is above it.
   const CsvLine& title = names[-1];
-  const bool areQuoted = text[names->begin] == '"',
-             areUnits = title.fields.size() == names->fields.size() && isAligned(title),
+  const bool areUnits = title.fields.size() == names->fields.size() && isAligned(title),
              isRemark = (title.fields.size() == 1 || isRow(title)) && !areQuoted && !isAligned(*names) &&
                         IsCode(names[1].fields[0]);
   // Numbers in the first line may be the size of the table.
   const bool areNames = !areUnits && !isRemark && std::none_of(lines.begin() + 1, names, isRow) &&
                         std::none_of(names + 1, lines.end(), isTooLong) &&
+                        std::all_of(names + 1, lines.end() - 1, hasNumbers) &&  // the last may have totals
                         2 * std::count_if(names + 1, lines.end(), isWhole) > lines.end() - names - 1 &&
                         NamesColumns(lines.subspan(count), areQuoted);
   return areNames ? count : 0;

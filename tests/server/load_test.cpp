@@ -195,6 +195,7 @@ TEST_F(LoadTest, FindsTheNames) {
       {"Logger X7\nt a b\n1 2 3\n4 5 6\n", "t|a|b|", "Logger X7"},
       {"My data\nx y\n1 2\n3\n5 6\n7 8\n", "x|y|", "My data"},
       {"# by tool\nplz n\n01587 36\n06155 59\n", "plz|n|", "# by tool"},
+      {"item\nSalt\nold house\n1 0\nGreen tea\n", "item|"},
       {"answer\nyes\nno\nno\nnot sure\n5 6\n", "answer|"},
       {"Ages\n  Age   id\n0   1  120\n1  22   15\n", "row|Age|id|", "Ages"},
       {"  n   x\n1 5 0.5\n", "row|n|x|"},
