@@ -446,7 +446,7 @@ Status CheckAccess(RequestContext& ccx, TableUse use, TableResult result, Status
     RETURN_IF_FAILED(BindTable(ccx, use, result));
   }
   // Instead of telling the client to continue, which would make it send rows.
-  if (ccx.action->check) RETURN_IF_FAILED(ccx.action->check(ccx));
+  if (ccx.action->check) RETURN_IF_FAILED(Agreed(ccx, [&] { return ccx.action->check(ccx); }));
   RETURN_IF_FAILED(BindFurtherTables(ccx));
   if (!MutableStateOf(ccx).mayContinue) ccx.client.Write(std::int32_t{0});
 
